@@ -31,6 +31,7 @@ BODY* restore_body_from_string(std::string_view text);
 // Restoring appends to the list.
 outcome api_save_entity_list(FILE* file, ENTITY_LIST const& entities, OrvoOptions* options = nullptr);
 outcome api_restore_entity_list(FILE* file, ENTITY_LIST& entities, OrvoOptions* options = nullptr);
+// A file that is there already is replaced when the new one is complete, so a full disk leaves it as it was.
 outcome api_save_entity_list_file(char const* path, ENTITY_LIST const& entities, OrvoOptions* options = nullptr);
 outcome api_restore_entity_list_file(char const* path, ENTITY_LIST& entities, OrvoOptions* options = nullptr);
 

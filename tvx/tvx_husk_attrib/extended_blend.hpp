@@ -101,6 +101,7 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
  private:
   using shared_law = std::shared_ptr<var_radius const>;
 
+  bool is_flat_against_a_face() const;
   bs2_curve_def const* function_of(blend_surface_side side) const;
   bs2_curve_ptr make_function(blend_surface_side side) const;
   void take_laws(shared_law left, shared_law right);

@@ -6,6 +6,7 @@
 #include "blnd/blend_api/src/plane_cut.hpp"
 #include "blnd/blend_api/vertex_chamfer.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/geometry/bounded_curve.hpp"
 #include "kernel/intersect/surface_surface.hpp"
@@ -45,9 +46,17 @@ plane tilted_through(plane const& flat, QELposition const& point) {
   return {flat.root_point, flat.normal - dot(flat.normal, along) * along};
 }
 
+// Where the edge has no corner at the vertex, as on the rim of a cylinder. The faces then meet the sphere in curves
+// that favour no plane across the vertex.
+bool edge_runs_on_smoothly(VERTEX const* vertex) {
+  return std::ranges::any_of(coedges_leaving(vertex),
+                             [](COEDGE* coedge) { return same_dir(coedge->previous(), coedge); });
+}
+
 outcome plan_at_edges(plane_cut& cut, std::vector<EDGE*> const& edges, double offset1, double offset2, EDGE* edge1,
                       EDGE* edge2, bool straight) {
   VERTEX* const vertex = cut.replaced;
+  if (edge_runs_on_smoothly(vertex)) return chamfer_failure(BL_CHAMFER_NOT_IMPL, vertex);
   if (edges.size() == 2) {
     if (!edge1 || std::abs(offset2) <= QELresabs) offset2 = offset1;
     if (!edge1 || !edge2) edge2 = edge1 && edge1 != edges[0] ? edges[0] : edges[1];

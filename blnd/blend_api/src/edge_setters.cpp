@@ -8,6 +8,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/model/value_checks.hpp"
 
 namespace qel {
 
@@ -21,6 +22,11 @@ void check_lengths(std::initializer_list<double> lengths, char const* word) {
   for (double length : lengths) check_non_neg_length(length, word);
 }
 
+void check_obliqueness(std::initializer_list<double> setback_diffs, std::initializer_list<double> stop_angles) {
+  for (double difference : setback_diffs) check_finite(difference, "setback difference");
+  for (double angle : stop_angles) check_finite(angle, "stop angle");
+}
+
 }  // namespace
 
 outcome api_set_const_rounds(ENTITY_LIST const& edges, double radius, double start_setback, double end_setback,
@@ -32,6 +38,7 @@ outcome api_set_const_rounds(ENTITY_LIST const& edges, double radius, double sta
         check_non_neg_length(radius, "length");
         check_edges(edges);
         check_lengths({start_setback, end_setback}, "setback");
+        check_obliqueness({start_sb_diff, end_sb_diff}, {start_stop_angle, end_stop_angle});
       },
       [&] { J_api_set_const_rounds(edges, radius, start_setback, end_setback, options); },
       [&] {
@@ -50,6 +57,7 @@ outcome api_set_const_chamfers(ENTITY_LIST const& edges, double left_offset, dou
         check_lengths({left_offset, right_offset}, "length");
         check_edges(edges);
         check_lengths({start_setback, end_setback}, "setback");
+        check_obliqueness({start_sb_diff, end_sb_diff}, {start_stop_angle, end_stop_angle});
       },
       [&] { J_api_set_const_chamfers(edges, left_offset, right_offset, start_setback, end_setback, options); },
       [&] {
@@ -72,6 +80,7 @@ outcome api_set_var_blends(ENTITY_LIST const& edges, double start_radius, double
         for (EDGE const* end : {first_edge, last_edge}) {
           if (end) check_edge(end);
         }
+        check_obliqueness({start_sb_diff, end_sb_diff}, {start_stop_angle, end_stop_angle});
       },
       [&] { J_api_set_var_blends(edges, start_radius, end_radius, start_setback, end_setback, options); },
       [&] {

@@ -19,6 +19,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/model/value_checks.hpp"
 
 namespace qel {
 
@@ -35,6 +36,10 @@ opt_ref<QELposition const> reference_to(std::optional<QELposition> const& positi
 
 void check_support(ENTITY const* entity) {
   if (!is_FACE(entity) && !is_EDGE(entity) && !is_COEDGE(entity) && !is_VERTEX(entity)) sys_error(BL_WRONG_INPUT);
+}
+
+void check_position(opt_ref<QELposition const> position) {
+  if (position) check_finite(*position, "position");
 }
 
 void lose_blend_of(BODY const* body) {
@@ -112,6 +117,7 @@ outcome api_set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         check_entity(first);
         check_entity(second);
         check_non_neg_length(radius, "length");
+        check_position(help_pos);
       },
       [&] { J_api_set_ee_cr_blend(first, second, convexity == bl_convex, help_pos, radius, options); },
       [&] { set_ee_cr_blend(body, first, second, convexity, help_pos, radius); });
@@ -127,6 +133,12 @@ outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         check_body(body);
         check_entity(first);
         check_entity(second);
+        check_position(help_pos);
+        check_savable([&] { def_curve.save_curve(); }, "defining curve");
+        for (var_radius const* radius : {first_radius, second_radius}) {
+          check_savable([&] { save_radius(radius); }, "radius");
+        }
+        check_savable([&] { save_cross_section(section); }, "cross-section");
       },
       [&] { J_api_set_ee_vr_blend(first, second, convexity == bl_convex, help_pos, def_curve, section, options); },
       [&] {
@@ -147,6 +159,7 @@ outcome api_set_inst_blend(BODY* body, ENTITY* entity, blend_transition transiti
       [&] {
         check_body(body);
         check_entity(entity);
+        check_position(position);
       },
       [&] { J_api_set_inst_blend(entity, transition, position, options); },
       [&] { set_instruction(entity, transition, in_body_coordinates(body, position)); });

@@ -1,5 +1,7 @@
 #include "blnd/blend_api/explicit_setters.hpp"
 
+#include <cmath>
+
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_attrib/chamfer_setters.hpp"
 #include "blnd/blend_reblendhusk/explicit_round_chains.hpp"
@@ -10,7 +12,10 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/model/value_checks.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -38,6 +43,21 @@ void check_support_faces(FACE const* left, FACE const* right) {
   if (right) check_face(right);
 }
 
+void check_plane(plane const& mid_plane) {
+  check_savable([&] { mid_plane.save_surface(); }, "plane");
+}
+
+// Whether the face bends the way that a round of this convexity does, as seen where it meets its supports.
+bool bends_like_a_round(FACE const* face, FACE const* left, FACE const* right, bool convex) {
+  double bend = 0.0;
+  for (COEDGE const* coedge : coedges_of(face)) {
+    FACE const* const support = face_across(coedge);
+    double const curvature = support && (support == left || support == right) ? coedge_mid_cross(coedge) : 0.0;
+    if (std::isfinite(curvature)) bend += curvature;
+  }
+  return convex ? bend > -QELresnor : bend < QELresnor;
+}
+
 void trace_face(char const* label, FACE const* face) {
   if (!api_module_header.at_least(10)) return;
   orvo_printf("\n\t%s ", label);
@@ -55,6 +75,7 @@ outcome api_set_exp_const_chamfer(FACE* bl_face, FACE* left_face, FACE* right_fa
         check_support_faces(left_face, right_face);
         check_non_neg_length(left_range, "length");
         check_non_neg_length(right_range, "length");
+        check_plane(mid_plane);
       },
       [&] {
         return set_exp_const_chamfer(bl_face, left_face, right_face, left_range, right_range, convex, mid_plane);
@@ -69,6 +90,7 @@ outcome api_set_exp_const_round(FACE* bl_face, FACE* left_face, FACE* right_face
         check_face(bl_face);
         check_support_faces(left_face, right_face);
         check_non_neg_length(radius, "length");
+        check_plane(mid_plane);
       },
       [&] {
         trace_face("bl_face", bl_face);
@@ -76,6 +98,7 @@ outcome api_set_exp_const_round(FACE* bl_face, FACE* left_face, FACE* right_face
         trace_face("right_face", right_face);
         if (!bl_face) return false;
         give_forward_sense(bl_face);
+        if (!bends_like_a_round(bl_face, left_face, right_face, convex)) return false;
         if (left_face && right_face)
           return set_exp_const_round(bl_face, left_face, right_face, radius, convex, mid_plane, open_at_start,
                                      open_at_end);
@@ -91,6 +114,7 @@ outcome api_set_exp_co_ro_fbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST co
       "api_set_exp_co_ro_fbl_att", options,
       [&] {
         check_coedge_lists({&start_coeds, &end_coeds, &spring_coeds});
+        check_finite(radius, "length");
       },
       [&] {
         return set_exp_co_ro_fbl_att(start_coeds, end_coeds, spring_coeds, support_on_left, radius, len_tol,
@@ -107,6 +131,7 @@ outcome api_set_exp_co_ro_ffbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST c
       "api_set_exp_co_ro_ffbl_att", options,
       [&] {
         check_coedge_lists({&start_coeds, &end_coeds, &left_coeds, &right_coeds});
+        check_finite(radius, "length");
       },
       [&] { return set_exp_co_ro_ffbl_att(start_coeds, end_coeds, left_coeds, right_coeds, radius, len_tol, pieces); });
   if (!result.ok()) return result;

@@ -267,6 +267,17 @@ std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
 
 bool is_marked(ENTITY const* entity) { return find<ATTRIB_BLEND>(entity) != nullptr; }
 
+// A vertex blend joins the blends of its edges. The retries would drop one that has none, and make the rest. Where
+// there is no rest, an empty sheet tells.
+void reject_vertices_without_blends(ENTITY_LIST const& entities) {
+  auto const is_blended = [&](EDGE* edge) { return is_marked(edge) && entities.contains(edge); };
+  if (std::ranges::none_of(entities, [](ENTITY* entity) { return !is_VERTEX(entity) && is_marked(entity); })) return;
+  for (ENTITY* entity : entities) {
+    VERTEX const* const vertex = is_marked(entity) ? entity_cast<VERTEX>(entity) : nullptr;
+    if (vertex && std::ranges::none_of(edges_around(vertex), is_blended)) bl_sys_error(BL_VTX_EDGE_UNBL, vertex);
+  }
+}
+
 // The journal sees the list as the patterns leave it.
 void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   BODY* const body = get_owning_body(work.first());
@@ -278,6 +289,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
 
   if (std::ranges::none_of(work, is_marked)) sys_error(BL_EMPTY_SEQUENCE);
   reject_incomplete_marks(work);
+  reject_vertices_without_blends(work);
   bool const may_reshape = body && !patterned && walls_may_be_made_whole();
   auto const fix = [&] { fix_to_the_ends(body, in_fixing_order(body, work), may_reshape); };
   bool const done = may_reshape && reach_plane_gaps(body, work) &&

@@ -95,6 +95,7 @@ outcome api_preview_blends(BODY* blank, BODY*& preview, ENTITY_LIST const& entit
       {.name = "api_preview_blends", .tells_result = false}, options,
       [&] {
         check_body(blank);
+        if (preview) check_body(preview);
         for (ENTITY const* entity : entities) check_entity(entity);
       },
       [&] { J_api_not_available("api_preview_blends", options); },

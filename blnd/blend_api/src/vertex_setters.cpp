@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib/vertex_blend_setting.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/model/value_checks.hpp"
 
 namespace qel {
 
@@ -25,6 +26,7 @@ outcome api_set_vblend(VERTEX* vertex, double bulge, double setback, bl_continui
       [&] {
         check_range(0.0, max_bulge, bulge, "bulge");
         check_vertex(vertex);
+        check_finite(setback, "setback");
       },
       [&] { J_api_set_vblend(vertex, bulge, setback, vblend_kind::vblend, options); },
       [&] { set_vblend(vertex, bulge, setback, continuity, property); });

@@ -268,7 +268,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
 };
 
-// The setters store these untested.
+// The setters test these only while arguments are checked.
 void reject_non_finite_ends(ENTITY_LIST const& ents) {
   for (ENTITY const* entity : ents) {
     ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(entity);

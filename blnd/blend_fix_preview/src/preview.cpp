@@ -271,8 +271,9 @@ BODY* blend_preview(BODY const* blank, BODY* preview, ENTITY_LIST const& entitie
     place_like(preview, blank);
   }
   SHELL* const shell = first_shell(preview);
+  ENTITY_LIST const asked = entities;  // The caller may give one list for both.
   failed.clear();
-  for (ENTITY* entry : entities) {
+  for (ENTITY* entry : asked) {
     ATTRIB_FFBLEND* const blend = previewable_blend(entry);
     if (!blend) continue;
     blend_sampler const sampler(blend);

@@ -11,6 +11,7 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/src/link_agreement.hpp"
+#include "kernel/model/src/whole_files.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -129,17 +130,6 @@ ENTITY_LIST read_model(std::string_view text) {
   return ENTITY_LIST(records.entities);
 }
 
-struct file_closer {
-  void operator()(FILE* file) const { std::fclose(file); }
-};
-using open_file = std::unique_ptr<FILE, file_closer>;
-
-void write_text(FILE* file, std::string const& text) {
-  if (!file || std::fwrite(text.data(), 1, text.size(), file) != text.size() || std::fflush(file) != 0) {
-    sys_error(MODEL_CANNOT_WRITE);
-  }
-}
-
 std::string read_text(FILE* file) {
   if (!file) sys_error(MODEL_CANNOT_READ);
   std::string text;
@@ -242,13 +232,7 @@ outcome api_save_entity_list(FILE* file, ENTITY_LIST const& entities, OrvoOption
 }
 
 outcome api_save_entity_list_file(char const* path, ENTITY_LIST const& entities, OrvoOptions* options) {
-  return api_frame("api_save_entity_list_file", options, [&] {
-    // The text comes first, so that a model that cannot be saved does not cost the caller an older file.
-    std::string const text = text_of_all(entities);
-    open_file file(path ? std::fopen(path, "wb") : nullptr);
-    write_text(file.get(), text);
-    if (std::fclose(file.release()) != 0) sys_error(MODEL_CANNOT_WRITE);
-  });
+  return api_frame("api_save_entity_list_file", options, [&] { write_whole_file(path, text_of_all(entities)); });
 }
 
 outcome api_restore_entity_list(FILE* file, ENTITY_LIST& entities, OrvoOptions* options) {

@@ -47,12 +47,45 @@ ENTITY_LIST contents_of(ENTITY* entity) {
   return contents;
 }
 
-// What has been moved by NaN or infinity, or shrunk to nothing, can never be saved and restored.
-void check_finite(QELtransf const& transform) {
-  double const scale = transform.scaling();
-  bool finite = std::isfinite(scale) && std::isfinite(1.0 / scale) && std::isfinite(transform.translation().len_sq());
-  for (int axis = 0; axis < 3; ++axis) finite = finite && std::isfinite(transform.axis_image(axis).len_sq());
-  if (!finite) sys_error(BASE_BAD_TRANSFORM);
+[[noreturn]] void reject_transform(char const* reason) {
+  sys_error(BASE_BAD_TRANSFORM, new text_error_info(BASE_BAD_TRANSFORM, reason));
+}
+
+// How far the images of the axes are from unit length and from square.
+double distortion(QELtransf const& transform) {
+  double worst = 0.0;
+  for (int axis = 0; axis < 3; ++axis) {
+    QELvector const& image = transform.axis_image(axis);
+    worst = std::max({worst, std::abs(image.len() - 1.0), std::abs(dot(image, transform.axis_image((axis + 1) % 3)))});
+  }
+  return worst;
+}
+
+// The similarity that the caller means. Callers read transforms from files of floats, and multiply them many times.
+// What was moved by one that is no similarity would be out of shape, or could not be saved and restored.
+QELtransf similarity(QELtransf const& given) {
+  constexpr double most_rounding = 1e-3;
+  bool finite = std::isfinite(given.scaling()) && std::isfinite(given.translation().len_sq());
+  for (int axis = 0; axis < 3; ++axis) finite = finite && std::isfinite(given.axis_image(axis).len_sq());
+  if (!finite) reject_transform("a number is not finite, or too large");
+  if (!std::isfinite(1.0 / given.scaling())) reject_transform("the scale is zero");
+  if (distortion(given) > most_rounding) reject_transform("the axes are not square and of length 1");
+
+  auto const with_axes = [&](QELvector const& x, QELvector const& y, QELvector const& z) {
+    return QELtransf(x, y, z, std::abs(given.scaling()), given.translation());
+  };
+  double const side = given.scaling() < 0.0 ? -1.0 : 1.0;
+  QELvector x = side * given.axis_image(0), y = side * given.axis_image(1), z = side * given.axis_image(2);
+  // Each step squares the distortion, and favours no axis.
+  constexpr int steps = 3;
+  for (int i = 0; i < steps && distortion(with_axes(x, y, z)) > QELresnor; ++i) {
+    double const volume = triple_product(x, y, z);
+    QELvector const across_x = cross(y, z) / volume, across_y = cross(z, x) / volume, across_z = cross(x, y) / volume;
+    x = 0.5 * (x + across_x);
+    y = 0.5 * (y + across_y);
+    z = 0.5 * (z + across_z);
+  }
+  return with_axes(x, y, z);
 }
 
 // Gives the contents their own copies of geometry that something else uses too.
@@ -132,6 +165,14 @@ void reverse_loops(ENTITY_LIST const& contents) {
   for (COEDGE* coedge : reversed) reverse_attrib(coedge);
 }
 
+// The body takes the new transform over.
+void express_under(BODY* body, TRANSFORM* transform) {
+  QELtransf change = body->transform() ? body->transform()->transform() : QELtransf();
+  if (transform) change *= transform->transform().inverse();
+  body->set_transform(transform);
+  transform_entity(body, change);
+}
+
 }  // namespace
 
 void ENTITY::apply_transform(QELtransf const& transform, ENTITY_LIST& done) {
@@ -142,9 +183,9 @@ void ENTITY::apply_transform(QELtransf const& transform, ENTITY_LIST& done) {
   transform_geometry(transform);
 }
 
-void transform_entity(ENTITY* entity, QELtransf const& transform) {
-  if (!entity || transform.identity()) return;
-  check_finite(transform);
+void transform_entity(ENTITY* entity, QELtransf const& given) {
+  if (!entity || given.identity()) return;
+  QELtransf const transform = similarity(given);
   ENTITY_LIST contents = contents_of(entity);
   if (unsharer(contents).changed()) contents = contents_of(entity);
 
@@ -164,10 +205,7 @@ void place_like(BODY* body, BODY const* other) {
 
 void change_body_trans(BODY* body, TRANSFORM const* transform) {
   check_body(body);
-  QELtransf change = body->transform() ? body->transform()->transform() : QELtransf();
-  if (transform) change *= transform->transform().inverse();
-  body->set_transform(transform ? new TRANSFORM(transform->transform()) : nullptr);
-  transform_entity(body, change);
+  express_under(body, transform ? new TRANSFORM(transform->transform()) : nullptr);
 }
 
 outcome api_apply_transf(ENTITY* entity, QELtransf const& transform, OrvoOptions* options) {
@@ -175,17 +213,17 @@ outcome api_apply_transf(ENTITY* entity, QELtransf const& transform, OrvoOptions
     check_entity(entity);
     BODY* const body = entity_cast<BODY>(entity);
     if (!body) return transform_entity(entity, transform);
-    QELtransf const placed = body->transform() ? body->transform()->transform() * transform : transform;
-    check_finite(placed);
-    if (!body->transform()) return body->set_transform(new TRANSFORM(placed));
-    body->transform()->set_transform(placed);
+    QELtransf const move = similarity(transform);
+    if (!body->transform()) return body->set_transform(new TRANSFORM(move));
+    body->transform()->set_transform(similarity(body->transform()->transform() * move));
   });
 }
 
 outcome api_change_body_trans(BODY* body, TRANSFORM const* transform, OrvoOptions* options) {
   return api_frame("api_change_body_trans", options, [&] {
     check_body(body);
-    change_body_trans(body, transform);
+    if (transform) check_entity(transform);
+    express_under(body, transform ? new TRANSFORM(similarity(transform->transform())) : nullptr);
   });
 }
 

@@ -101,6 +101,26 @@ TEST_F(declared_blends, one_support_is_enough_to_find_the_surface_again) {
             API_FAILED);
 }
 
+TEST_F(declared_blends, must_bend_as_declared) {
+  ASSERT_OK(api_blend_edges({sharp_edge_at(body.get(), {5, 10, 10})}, 1));
+  owned_body const rod = shape_from("cylinder 0 0 0 0 0 10 5");
+  FACE* const side = faces_of_kind(rod, cone_type).front();
+  ASSERT_OK(api_blend_edges({sharp_edge_at(rod.get(), {5, 0, 10})}, 1));
+  FACE* const ring = faces_of_kind(rod, torus_type).front();
+  for (FACE* right : {static_cast<FACE*>(nullptr), support(rights())}) {
+    auto const declare = [&](bool convex) {
+      return api_set_exp_const_round(face, support(lefts()), right, 2, convex, middle, /*open_at_start=*/false,
+                                     /*open_at_end=*/false);
+    };
+    EXPECT_EQ(declare(false).error_number(), API_FAILED);
+    EXPECT_TRUE(declare(true).ok());
+  }
+  EXPECT_EQ(
+      api_set_exp_const_round(ring, side, nullptr, 1, /*convex=*/false, plane({5, 0, 10}, {0, 1, 0}), false, false)
+          .error_number(),
+      API_FAILED);
+}
+
 // Such a support is named by coedges of its own.
 TEST_F(declared_blends, may_have_a_support_that_they_do_not_touch) {
   auto const beyond = [](ENTITY_LIST const& side) { return ENTITY_LIST{side.array<COEDGE>().front()->partner()}; };

@@ -4,6 +4,7 @@
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/base/messages/api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -77,6 +78,18 @@ TEST_F(previews, a_ball_that_finds_no_place_has_no_preview_and_no_cross_curve) {
   std::unique_ptr<curve> arc;
   double const middle = static_cast<EDGE*>(edges.first())->param_range().mid_pt();
   EXPECT_EQ(api_make_blend_cross_curve(round, middle, arc).error_number(), BL_BLEND_TOO_BIG);
+}
+
+TEST_F(previews, a_lost_preview_is_refused_and_one_list_serves_for_both) {
+  owned_body const body = shape_from(block);
+  ENTITY_LIST edges{sharp_edge_at(body.get(), {5, 0, 10})};
+  ASSERT_OK(api_set_const_rounds(edges, 1));
+  BODY* made = nullptr;
+  ASSERT_OK(api_preview_blends(body.get(), made, edges, edges));
+  EXPECT_EQ(faces_of(made).size(), 1u);
+  EXPECT_TRUE(edges.empty());
+  ASSERT_OK(api_del_entity(made));
+  EXPECT_EQ(api_preview_blends(body.get(), made, edges, edges).error_number(), API_NULL_ENTITY);
 }
 
 TEST_F(previews, the_cross_curve_of_a_round_is_its_arc) {

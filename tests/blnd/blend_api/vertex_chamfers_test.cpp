@@ -4,7 +4,9 @@
 #include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/api.hpp"
+#include "kernel/base/transf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/checker.hpp"
@@ -72,6 +74,19 @@ TEST_F(vertex_chamfers, a_vertex_between_two_edges_is_chamfered) {
   ASSERT_TRUE(result.ok()) << result.message();
   EXPECT_TRUE(check_body_validity(body.get()).ok());
   EXPECT_LT(body_volume(body.get()), volume);
+}
+
+// No plane across the rim is better than another. One with a corner, as where the hole passes the apex, has its plane.
+TEST_F(vertex_chamfers, a_smooth_closed_edge_has_no_vertex_to_chamfer) {
+  for (double const angle : {0.0, 1.0}) {
+    owned_body const rod = shape_from("cylinder 0 0 0 0 0 10 5");
+    owned_body const tip = shape_from("cone 0 0 0 0 0 10 5 0; cylinder 2 0 -1 2 0 11 2; intersect");
+    VERTEX* const corner = vertex_at(tip.get(), {0, 0, 10});
+    for (owned_body const* body : {&rod, &tip}) transform_entity(body->get(), rotate_transf(angle, {1, 2, 3}));
+    EXPECT_EQ(api_chamfer_vertex(vertices_of(rod.get()).front(), 1).error_number(), BL_CHAMFER_NOT_IMPL);
+    ASSERT_OK(api_chamfer_vertex(corner, 0.5));
+    EXPECT_TRUE(check_body_validity(tip.get()).ok());
+  }
 }
 
 TEST_F(vertex_chamfers, flats_are_cut_and_filled) {

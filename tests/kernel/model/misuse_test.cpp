@@ -1,5 +1,9 @@
 // Calls that no program should make, and that must be refused before they do harm.
+#include <sys/resource.h>
+
+#include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <limits>
 #include <thread>
@@ -93,6 +97,75 @@ TEST(misuse, saves_nothing) {
   EXPECT_EQ(api_save_entity_list_file(path.c_str(), {block.get(), lost}).error_number(), API_NULL_ENTITY);
   EXPECT_EQ(std::filesystem::file_size(path), size);
   std::filesystem::remove(path);
+}
+
+// As callers read them from files of floats. What is off by more than that is refused, and the reason given.
+TEST(misuse, transforms_that_are_no_similarities) {
+  QELtransf floats = rotate_transf(0.3, {1, 2, 3});
+  auto const rounded = [](QELvector const& v) { return QELvector(float(v.x()), float(v.y()), float(v.z())); };
+  floats = {rounded(floats.axis_image(0)), rounded(floats.axis_image(1)), rounded(floats.axis_image(2)), 1.0, {}};
+  struct {
+    QELtransf transform;
+    int times;
+    double volume;  // 0 where it is refused.
+  } const cases[] = {
+      {floats, 100, 6},
+      {{{0.866, 0.5, 0}, {-0.5, 0.866, 0}, {0, 0, 1}, 1, {}}, 1, 6},
+      {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, -2, {1, 2, 3}}, 1, 48},
+      {{{1, 0, 0}, {0.01, 1, 0}, {0, 0, 1}, 1, {}}, 1, 0},
+      {{{2, 0, 0}, {0, 2, 0}, {0, 0, 2}, 1, {}}, 1, 0},
+      {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, 0, {}}, 1, 0},
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    owned_body const placed = shape_from("block 0 0 0 1 2 3"), framed = shape_from("block 0 0 0 1 2 3");
+    TRANSFORM* const frame = new TRANSFORM(each.transform);
+    outcome const reframed = api_change_body_trans(framed.get(), frame);
+    frame->lose();
+    outcome result;
+    for (int i = 0; i < each.times && result.ok(); ++i) result = api_apply_transf(placed.get(), each.transform);
+    if (each.volume > 0.0) {
+      expect_solid(owned_body(restore_body_from_string(save_to_string(placed.get()))), each.volume);
+      expect_solid(owned_body(restore_body_from_string(save_to_string(framed.get()))), 6);
+      continue;
+    }
+    for (outcome const& refused : {result, reframed}) {
+      EXPECT_EQ(refused.error_number(), BASE_BAD_TRANSFORM);
+      auto const* const reason = dynamic_cast<text_error_info const*>(refused.get_error_info());
+      EXPECT_TRUE(reason && !reason->text().empty());
+    }
+  }
+}
+
+// A limit on the size of files stands in for a disk that is full.
+TEST(misuse, full_disk_leaves_the_older_file) {
+  namespace fs = std::filesystem;
+  fs::path const folder = fs::path(testing::TempDir()) / "full_disk";
+  fs::path const file = folder / "older.orx", link = folder / "link.orx";
+  fs::remove_all(folder);
+  fs::create_directory(folder);
+  std::ofstream(file) << "older";
+  fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write | fs::perms::group_read);
+  fs::create_symlink("older.orx", link);
+  owned_body const block = shape_from("block 0 0 0 1 1 1");
+
+  rlimit usual{};
+  getrlimit(RLIMIT_FSIZE, &usual);
+  auto* const handler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit const scant{1000, usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &scant);
+  int const code = api_save_entity_list_file(link.c_str(), {block.get()}).error_number();
+  setrlimit(RLIMIT_FSIZE, &usual);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_EQ(code, MODEL_CANNOT_WRITE);
+  EXPECT_EQ(fs::file_size(file), 5);
+
+  ASSERT_OK(api_save_entity_list_file(link.c_str(), {block.get()}));
+  EXPECT_TRUE(fs::is_symlink(link));
+  EXPECT_EQ(fs::file_size(file), save_to_string(block.get()).size());
+  EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write | fs::perms::group_read);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+  fs::remove_all(folder);
 }
 
 TEST(misuse, second_thread_is_refused) {

@@ -13,6 +13,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/model/value_checks.hpp"
 #include "tvx/tvx_husk_attrib/extended_blend_setting.hpp"
 #include "tvx/tvx_husk_msc/extended_journal.hpp"
 
@@ -80,6 +81,12 @@ outcome api_set_tvk_blends(ENTITY_LIST const& edges, std::unique_ptr<var_radius>
              std::initializer_list<ENTITY const*>{first_side, second_side, start_edge, end_edge, loft_edge}) {
           if (optional) check_edge(optional);
         }
+        for (double difference : {start_setback_diff, end_setback_diff}) check_finite(difference, "setback difference");
+        for (double angle : {start_stop_angle, end_stop_angle}) check_finite(angle, "stop angle");
+        for (var_radius const* radius : {first_radius.get(), second_radius.get()}) {
+          check_savable([&] { save_radius(radius); }, "radius");
+        }
+        check_savable([&] { save_cross_section(section.get()); }, "cross-section");
       },
       [&] {
         J_api_set_tvk_blends(edges, section.get(), calibration_curve, start_edge, end_edge, first_side, second_side,

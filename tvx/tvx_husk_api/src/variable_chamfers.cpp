@@ -1,5 +1,6 @@
 #include "tvx/tvx_husk_api/variable_chamfers.hpp"
 
+#include <algorithm>
 #include <cmath>
 
 #include "blnd/blend_api/curve_helpers.hpp"
@@ -11,6 +12,7 @@
 #include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/messages/api.hpp"
@@ -40,6 +42,8 @@ struct chamfer_sizes {
     return (left_end >= 0.0 && std::fabs(left_end - left) >= QELresabs) ||
            (right_end >= 0.0 && std::fabs(right_end - right) >= QELresabs);
   }
+  // A blend that is zero on both sides would be passed over.
+  bool zero() const { return std::max({left, left_end, right, right_end}) < QELresabs; }
   bool rounded() const { return std::max(std::fabs(left_corner), std::fabs(right_corner)) >= QELresabs; }
 
   // With a size in place of each that is left open.
@@ -91,6 +95,7 @@ std::unique_ptr<var_cross_section> chamfer_section(double left_corner, double ri
 }
 
 void set_chamfer_by_offsets(ENTITY_LIST const& chain, chamfer_sizes const& sizes) {
+  if (sizes.zero()) bl_sys_error(BL_CHAMF_ZERO_OFFSET, chain.first());
   chain_path const path(chain);
   radius_ptr left, right;
   check_outcome(api_make_radius_rnd_chamfer(sizes.left, sizes.left_end, sizes.right, sizes.right_end, left, right));

@@ -47,9 +47,16 @@ std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path(curve const& defining, do
   return path;
 }
 
+// A chamfer that reaches no way into one of its faces cuts nothing. It may grow from there.
+bool ATTRIB_VOR_VAR_BLEND::is_flat_against_a_face() const {
+  bool const chamfer = section_.form() == shape_chamfer || section_.form() == shape_rounded_chamfer;
+  return chamfer && (laws_[blend_left]->is_zero(QELresabs) || laws_[blend_right]->is_zero(QELresabs));
+}
+
 void ATTRIB_VOR_VAR_BLEND::make_blend_surf() {
   if (blend_splsur() || !def_curve() || !left_face() || !right_face() || !laws_[blend_left]) return;
   if (section_.form() == shape_curvature_continuous) bl_sys_error(BL_NOT_IMPLEM, blended_edge());
+  if (is_flat_against_a_face()) bl_sys_error(BL_CHAMF_ZERO_OFFSET, blended_edge());
   blend_side_bounds const &left = bounds_[blend_left], &right = bounds_[blend_right];
   std::unique_ptr<surface> const left_support = oriented_support(this, left_side);
   std::unique_ptr<surface> const right_support = oriented_support(this, right_side);
