@@ -115,6 +115,7 @@ class ball_search {
   void record(placement const& ball);
   bool rests_on_smooth_exit(placement const& ball) const;
   left_and_right<QELposition> contacts(placement const& ball) const;
+  bool rests_on_last_edges() const;
   bool faces_close_in(placement const& ball) const;
   bool section_is_near(placement const& ball) const;
   void set_face(blend_side side, FACE* face) {
@@ -264,11 +265,22 @@ left_and_right<QELposition> ball_search::contacts(placement const& ball) const {
   return touch;
 }
 
+// Whether a ball on two edges would leave nothing of what lies between them and the blended edge: all round a hole, or
+// up to where both faces end.
+bool ball_search::rests_on_last_edges() const {
+  EDGE const* const own = att_->blended_edge();
+  edge_convexity_class const goes_on = att_->convex() ? concave_edge_class : convex_edge_class;
+  return own->start() == own->end() || std::ranges::none_of(std::array{left_side, right_side}, [&](blend_side side) {
+           return blend_edge_convexity(sides_[side].edge()) == goes_on;
+         });
+}
+
 // Away from the blended edge, a face may bend back towards the other one. Beyond where they are parallel, as at the far
-// edge of half a cylinder, only a ball that is too big for the room between them rests on an edge.
+// edge of half a cylinder, only a ball that is too big for the room between them rests on an edge. Where they are, it
+// may still rest on an edge and touch the other face, but on two edges it is past all that lies between the faces.
 bool ball_search::faces_close_in(placement const& ball) const {
   if (is_FACE(ball.on.left) && is_FACE(ball.on.right)) return false;
-  constexpr double parallel = 0.01;
+  constexpr double parallel = 0.01, nearly_parallel = 0.1;
   auto const turn_between = [&](left_and_right<FACE*> const& faces, left_and_right<QELposition> const& points) {
     return triple_product(section_.normal, sg_get_face_normal(faces.left, points.left),
                           sg_get_face_normal(faces.right, points.right));
@@ -282,8 +294,13 @@ bool ball_search::faces_close_in(placement const& ball) const {
   bool const are_own = carrying.left == own_faces_.left && carrying.right == own_faces_.right;
   if (are_own && is_flat(carrying.left) && is_flat(carrying.right)) return false;
   double const at_edge = turn_between(own_faces_, {section_.root_point, section_.root_point});
-  double const at_ball = turn_between(carrying, contacts(ball));
-  return at_edge * at_ball < -parallel;
+  left_and_right<QELposition> const touch = contacts(ball);
+  double const at_ball = turn_between(carrying, touch);
+  if (at_edge * at_ball < -parallel) return true;
+  bool const on_edges = is_EDGE(ball.on.left) && is_EDGE(ball.on.right);
+  return on_edges && std::abs(at_ball) < nearly_parallel &&
+         dot(sg_get_face_normal(carrying.left, touch.left), sg_get_face_normal(carrying.right, touch.right)) < 0.0 &&
+         rests_on_last_edges();
 }
 
 // Whether the section point lies about where the ball would touch.
