@@ -24,7 +24,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
-#include "kernel/geometry/surface.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"
@@ -254,6 +254,41 @@ void replace_blends(ENTITY_LIST& atts, ATTRIB_BLEND* replacement) {
   atts = {replacement};
 }
 
+// Whether a plane meets the edge between its ends, or in them.
+bool crosses(plane const& section, EDGE const* edge) {
+  constexpr int samples = 16;
+  QELinterval heights;
+  for (int i = 0; i <= samples; ++i) {
+    QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(static_cast<double>(i) / samples));
+    heights |= QELinterval(dot(point - section.root_point, section.normal));
+  }
+  return heights.start_pt() < QELresfit && heights.end_pt() > -QELresfit;
+}
+
+bool is_told_to_roll_on(ENTITY_LIST const& chain) {
+  return std::ranges::any_of(chain, [](ENTITY const* entity) {
+    ATTRIB_FFBLEND const* blend = find_ffblend_attrib(entity);
+    return blend && blend->bl_how() == bl_how_roll_on;
+  });
+}
+
+// One ball may leave the chain, and roll on over an earlier round and down another wall.
+bool has_face_away_from(ENTITY_LIST const& chain, BODY const* sheet) {
+  return std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
+    if (!face->geometry() || is_SPHERE(face->geometry())) return false;
+    for (COEDGE const* coedge : coedges_of(face)) {
+      ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+      if (!segment || !segment->spring() || segment->outside() || !coedge->edge()->geometry()) continue;
+      plane const section(coedge_mid_pos(coedge), coedge_mid_dir(coedge));
+      bool const beside = std::ranges::any_of(chain, [&](ENTITY const* entity) {
+        return is_EDGE(entity) && crosses(section, static_cast<EDGE const*>(entity));
+      });
+      if (!beside) return true;
+    }
+    return false;
+  });
+}
+
 }  // namespace
 
 bool one_entity_blend_may_help(ENTITY_LIST const& ents, ENTITY_LIST const& atts, BODY const* sheet, int n_failed) {
@@ -279,6 +314,9 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   delete_entity(sheet);
   if (chain->narrow) replacement->set_parent_seq(bl_parent_seq_info(chain->closed, chain->all_rollon, true));
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
+  if (second_sheet && n_failed == 0 && !is_told_to_roll_on(chain->entities) &&
+      has_face_away_from(chain->entities, second_sheet))
+    n_failed = 1;
   for (ENTITY* instruction : over_ridges) instruction->lose();
   if (second_sheet && n_failed == 0 && bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_ENT_ENT_SUCCESS)) {
     sys_error(BL_RETRY_BL_ENT_ENT_SUCCESS);
