@@ -175,6 +175,24 @@ struct sorted_contact {
   bl_ent_list* options() const { return contact->transitions(side); }
 };
 
+// Whether the face onto which the spring would roll bends round the ball about as tightly as that is round, as an
+// earlier round does. The path of the ball would turn off there within less than its radius. So it stays on its way,
+// and the blend crosses that face.
+bool bends_too_tightly(sorted_contact const& at) {
+  constexpr double tight = 0.5;
+  bl_ent_list const* const onto = face_rollon(at.options());
+  ATT_BL_SEG const* const segment = find_seg_attrib(at.corner);
+  if (!onto || !segment || segment->convexity() == bl_convexity_unknown) return false;
+  auto const tightest = [&](FACE const* face) {
+    std::unique_ptr<surface> const shape = outward_surface(face);
+    surface_foot const foot = shape->find_foot(at.contact->point(), NULL_REF, {.curvatures = true});
+    auto const [one, other] = foot.curvatures.curvature;
+    return segment->convexity() == bl_convex ? std::max(one, other) : std::max(-one, -other);
+  };
+  double const ball = tightest(at.corner->face());
+  return ball > 0.0 && tightest(static_cast<FACE const*>(onto->entity)) > tight * ball;
+}
+
 wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end_condition end,
                              bl_point_curve const* spine, surface const& blend_surface) {
   auto const [contact, other, corner, side, seq] = at;
@@ -197,7 +215,8 @@ wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end
     prefer_cap =
         edge && edge == neighbour && !seq->last && corner->face()->loop()->next() && !face_rollon(at.options());
   } else {
-    prefer_cap = is_side_cap(ahead) && !leads_to_cross_edge(corner, side);
+    prefer_cap = is_side_cap(ahead) &&
+                 (!leads_to_cross_edge(corner, side) || (end == bl_end_vertex_blend && bends_too_tightly(at)));
   }
 
   bool const passes_mitre = mitre && (rolls_past_mitre || rolls_on_own_edge(contact, other, side));
