@@ -1,14 +1,14 @@
 // Rounds one edge of a block, reads an error, and saves the result.
 #include <cstdio>
 
-#include "blnd/blending.hpp"
 #include "kernel/modelling.hpp"
 #include "picking.hpp"
+#include "tvx/extended_blending.hpp"
 
 using namespace qel;
 
 int main() {
-  check_outcome(api_initialize_blending());
+  check_outcome(api_initialize_vornic_blending());
   BODY* block = make_block({0, 0, 0}, {40, 20, 10});
 
   ENTITY_LIST const edge = edges_through(block, {{20, 0, 10}});
@@ -25,6 +25,6 @@ int main() {
 
   api_del_entity_list(restored);
   api_del_entity(block);
-  api_terminate_blending();
+  api_terminate_vornic_blending();
   return same ? 0 : 1;
 }

@@ -3,6 +3,7 @@
 
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
+#include "kernel/model/bulletin_board.hpp"
 #include "kernel/modelling.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 #include "picking.hpp"
@@ -12,13 +13,19 @@ using namespace qel;
 
 namespace {
 
-void highlight(ENTITY const* entity) { std::printf("look at this %s\n", entity->type_name()); }
+void highlight(QELposition const& place) { std::printf("look at (%g, %g, %g)\n", place.x(), place.y(), place.z()); }
+
+void show_fault(blend_error_info const& info) {
+  if (info.has_position()) highlight(info.position());
+  if (auto const* edge = entity_cast<EDGE>(info.entity0())) highlight(edge_mid_pos(edge));
+  if (auto const* vertex = entity_cast<VERTEX>(info.entity0())) highlight(vertex->position());
+}
 
 void report_a_failure(ENTITY_LIST const& edges) {
   outcome const result = api_blend_edges(edges, 2.0);
   if (!result.ok()) {
     std::printf("%s: %s\n", find_err_ident(result.error_number()), result.message());
-    if (blend_error_info const* info = blend_error_of(result)) highlight(info->entity0());
+    if (blend_error_info const* info = blend_error_of(result)) show_fault(*info);
   }
 }
 
@@ -58,6 +65,22 @@ void round_one_by_one(BODY* body) {
   }
 }
 
+void round_the_foot_of_a_pocket(BODY* body, QELposition const& picked) {
+  for (FACE const* face : faces_of(body)) {
+    if (distance(find_cls_ptto_face(picked, face), picked) > QELresabs) continue;
+    ENTITY_LIST foot;
+    for (EDGE* edge : edges_of(face)) foot.add(edge);
+    check_outcome(api_blend_edges(foot, 1.0));
+    break;
+  }
+}
+
+void blend_and_undo(ENTITY_LIST const& edges) {
+  bulletin_board before;
+  check_outcome(api_blend_edges(edges, 1.0));
+  before.roll_back();  // or before.keep(), after which the change is final
+}
+
 QELposition in_own_coordinates(BODY const* body, QELposition const& picked) {
   TRANSFORM const* const placed = body->transform();  // null if it was never moved
   QELposition const own = placed ? picked * placed->transform().inverse() : picked;
@@ -84,6 +107,21 @@ int main() {
     std::printf("%zu faces\n", faces_of(part).size());
     api_del_entity(part);
   }
+
+  BODY* tray = make_block({0, 0, 0}, {40, 30, 10});
+  check_outcome(api_subtract(make_block({5, 5, 4}, {35, 25, 11}), tray));
+  round_the_foot_of_a_pocket(tray, {20, 15, 4});
+  std::size_t const before = faces_of(tray).size();
+  blend_and_undo(edges_through(tray, {{20, 0, 10}}));
+  std::printf("%zu faces, and %zu after a step and its undo\n", before, faces_of(tray).size());
+  api_del_entity(tray);
+
+  // The rounds at the corners are more than half as wide as the uprights are long.
+  BODY* low = make_block({0, 0, 0}, {6, 6, 3});
+  ENTITY_LIST all;
+  for (EDGE* edge : edges_of(low)) all.add(edge);
+  report_a_failure(all);
+  api_del_entity(low);
 
   BODY* block = make_block({0, 0, 0}, {20, 20, 10});
   set_options();
