@@ -14,4 +14,8 @@ void fix_mix_blends(ENTITY_LIST const& ents, int& stage);
 // which may leave them too little room.
 class other_convexity_first : public counted_scope<other_convexity_first> {};
 
+// While one of these lives, the convexity that goes first may use up an edge that was to be blended after it, although
+// the corner stays sharp.
+class used_up_edges_allowed : public counted_scope<used_up_edges_allowed> {};
+
 }  // namespace qel

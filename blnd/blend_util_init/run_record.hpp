@@ -21,6 +21,8 @@ struct run_record {
   // A mitre could not be made beside a blend whose ball had rolled on to another face, or at a corner too tight for the
   // ball. Made one after the other, such blends cut each other off in the same line.
   bool mitres_missed = false;
+  // Blends of one convexity have used up an edge that was to be blended after them, and left its corner sharp.
+  bool edges_used_up = false;
   // Where no patch was found for a vertex, nobody had tried whether the sections there leave room for one.
   bool sections_untried = false;
 

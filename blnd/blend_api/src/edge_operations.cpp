@@ -175,11 +175,18 @@ ENTITY* first_unhandled_edge(blend_request const& request, ENTITY_LIST const& ha
   return nullptr;
 }
 
+// The extended interface measures a chamfer otherwise: by the distance of a point from both faces. So it may step in
+// where there is no other surface for the chamfer, but not where that only had no room or could not be joined to the
+// others.
+bool has_found_no_surface(outcome const& failed) {
+  return failed.error_number() == BL_CHAMF_ERR || failed.error_number() == TVX_RADIUS_SMALL;
+}
+
 void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_range) {
   if (!is_tvk_chamfer_graph(graph)) {
     if (graph.empty()) return;
     outcome const standard = api_fix_blends(graph);
-    if (standard.ok() || !api_tvk_chamfer_edges_callback) return check_outcome(standard);
+    if (!api_tvk_chamfer_edges_callback || !has_found_no_surface(standard)) return check_outcome(standard);
   }
   // An edge whose left is the caller's comes first, so that the chamfers keep their sides.
   ENTITY_LIST ordered;

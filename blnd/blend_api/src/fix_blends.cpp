@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
@@ -165,6 +166,15 @@ class marked_blends {
     return run_all();
   }
 
+  // The corner may stay sharp where its own blend would have no place even without the others.
+  bool are_partly_without_place() const {
+    return tried.told.edges_used_up && !(can_be_made_alone(convex_edge_class) && can_be_made_alone(concave_edge_class));
+  }
+  run_record run_with_edges_used_up() {
+    used_up_edges_allowed const loss;
+    return run_all();
+  }
+
   bool are_several() const { return entities_.iteration_count() > 1; }
   run_record run_in_turn() {
     run_record made;
@@ -212,6 +222,22 @@ class marked_blends {
  private:
   bool walls_can_be_joined() const { return !wall_joints_near(body_, entities_).edges.empty(); }
 
+  bool can_be_made_alone(edge_convexity_class convexity) const {
+    ENTITY_LIST alike;
+    for (ENTITY* entity : entities_) {
+      if (EDGE* const edge = entity_cast<EDGE>(entity); edge && blend_edge_convexity(edge) == convexity)
+        alike.add(edge);
+    }
+    bool made = false;
+    std::ignore = bulletin_block([&] {
+      int stage = 0;
+      fix_blends(alike, stage);
+      made = true;
+      bl_sys_error(BL_UNFIN_SHEET);  // to undo them
+    });
+    return made;
+  }
+
   run_record attempt(api_step fix) const {
     retry_allowance::inheritance const rest(tried.allowance);
     bool all_made = false;
@@ -240,6 +266,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
     {"the other convexity first", &marked_blends::are_of_both_convexities, &marked_blends::run_other_convexity_first},
+    {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},

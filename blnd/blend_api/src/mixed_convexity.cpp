@@ -21,8 +21,10 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/annotation.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/queries.hpp"
@@ -298,6 +300,36 @@ std::vector<edge_middle> middles_of(ENTITY_LIST const& edges) {
   return middles;
 }
 
+// What is to be blended later, and where it was.
+struct awaited_edge {
+  explicit awaited_edge(EDGE* edge)
+      : pieces(edge), path(edge->geometry()->equation().make_copy()), convexity(blend_edge_convexity(edge)) {
+    path->limit(edge->curve_range());
+  }
+
+  // Whether the corner is there still, between one of the first blends and the other face.
+  bool goes_on_along(EDGE const* edge) const {
+    return edge->geometry() && !find<ATTRIB_BLEND>(edge) && blend_edge_convexity(edge) == convexity &&
+           (path->test_point_tol(edge->start_pos()) || path->test_point_tol(edge->end_pos()));
+  }
+
+  awaited_entity pieces;
+  std::unique_ptr<curve> path;
+  edge_convexity_class convexity;
+};
+
+void reject_used_up_edges(std::vector<awaited_edge> const& awaited, ENTITY_LIST const& new_edges) {
+  for (awaited_edge const& each : awaited) {
+    if (!each.pieces.is_used_up()) continue;
+    if (other_convexity_first::any()) bl_sys_error(BL_UNFIN_SHEET);
+    if (used_up_edges_allowed::any()) continue;
+    if (std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE const* edge) { return each.goes_on_along(edge); })) {
+      note_in_record(&run_record::edges_used_up);
+      bl_sys_error(BL_UNFIN_SHEET);
+    }
+  }
+}
+
 // Blends that use an edge up exactly take its mark with it, though their own edges may carry on just as sharp.
 void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST const& new_edges) {
   for (edge_middle const& middle : put_off) {
@@ -327,12 +359,10 @@ bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_l
     if (mix.empty()) return false;
     mark_blend_vertices(mix, mix);
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
-    std::vector<awaited_entity> awaited;
-    if (other_convexity_first::any()) {
-      for (ENTITY* edge : marked_edges(body, base_group)) awaited.emplace_back(edge);
-    }
+    std::vector<awaited_edge> awaited;
+    for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) awaited.emplace_back(edge);
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
-    if (std::ranges::any_of(awaited, &awaited_entity::is_used_up)) bl_sys_error(BL_UNFIN_SHEET);
+    reject_used_up_edges(awaited, new_edges);
     carry_base_group_over(body, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }

@@ -121,12 +121,12 @@ class cylinder_rim {
 
   // Where both springs are at one place along the edge.
   struct rim_section {
-    double length;  // from the start of the edge
     QELposition on_wall;
     QELposition on_flat;
+    double length = 0.0;  // of both springs up to here, on the average
   };
 
-  rim_section section_at(double t, double length) const {
+  rim_section section_at(double t) const {
     auto const contact = [&](blend_side side, double range) {
       FACE* face = chamfer_.side_face(side);
       std::unique_ptr<surface> support = chamfer_support_surface(chamfer_, side);
@@ -135,7 +135,7 @@ class cylinder_rim {
                                /*cross_edges=*/false);
       return found.position;
     };
-    return {length, contact(wall_side_, wall_range_), contact(opposite(wall_side_), flat_range_)};
+    return {contact(wall_side_, wall_range_), contact(opposite(wall_side_), flat_range_)};
   }
 
   // Where the faces end aslant, the straight chamfers leave off a little before the edge does, or after.
@@ -149,13 +149,23 @@ class cylinder_rim {
     double const to = lengths[pieces] + dot(end.on_wall - edge_->end_pos(), end.tangent);
     double const clearance = 0.5 * lengths[pieces] / pieces;
 
-    std::vector<rim_section> sections{{from, start.on_wall, start.on_flat}};
+    std::vector<rim_section> sections{{start.on_wall, start.on_flat}};
     for (int i = 0; i <= pieces; ++i) {
-      if (lengths[i] > from + clearance && lengths[i] < to - clearance)
-        sections.push_back(section_at(param(i), lengths[i]));
+      if (lengths[i] > from + clearance && lengths[i] < to - clearance) sections.push_back(section_at(param(i)));
     }
-    sections.push_back({to, end.on_wall, end.on_flat});
+    sections.push_back({end.on_wall, end.on_flat});
+    measure_springs(sections);
     return sections;
+  }
+
+  // Round a tight bend a spring is much longer than the edge, and beyond the end of that it is not. Measured along the
+  // edge it would slow down there so suddenly that its interpolation overshoots and turns back.
+  static void measure_springs(std::vector<rim_section>& sections) {
+    for (std::size_t i = 1; i < sections.size(); ++i) {
+      rim_section const& last = sections[i - 1];
+      sections[i].length = last.length + 0.5 * (distance(last.on_wall, sections[i].on_wall) +
+                                                distance(last.on_flat, sections[i].on_flat));
+    }
   }
 
   static intcurve flat_spring(std::vector<rim_section> const& sections, rim_end const& start, rim_end const& end) {

@@ -14,15 +14,17 @@ namespace qel {
 
 namespace {
 
-std::vector<QELposition> boundary_points(std::span<FACE* const> faces) {
+void add_points(EDGE const* edge, std::vector<QELposition>& points) {
   constexpr int spans = 8;
+  if (!edge->geometry()) return;
+  for (int i = 0; i <= spans; ++i)
+    points.push_back(edge_param_pos(edge, edge->param_range().interpolate(i / double(spans))));
+}
+
+std::vector<QELposition> boundary_points(std::span<FACE* const> faces) {
   std::vector<QELposition> points;
   for (FACE const* face : faces) {
-    for (EDGE const* edge : edges_of(face)) {
-      if (!edge->geometry()) continue;
-      for (int i = 0; i <= spans; ++i)
-        points.push_back(edge_param_pos(edge, edge->param_range().interpolate(i / double(spans))));
-    }
+    for (EDGE const* edge : edges_of(face)) add_points(edge, points);
   }
   return points;
 }
@@ -52,9 +54,8 @@ bool near_hull(std::vector<QELposition> const& corners, QELposition const& point
   return true;
 }
 
-// Whether none lies farther from other faces than a multiple of the size of those.
-bool lie_near(std::vector<QELposition> const& points, std::vector<QELposition> const& corners, double multiple) {
-  double const margin = multiple * size_of(corners);
+// Whether none lies farther from other faces than the margin.
+bool lie_near(std::vector<QELposition> const& points, std::vector<QELposition> const& corners, double margin) {
   return std::ranges::all_of(points, [&](QELposition const& point) { return near_hull(corners, point, margin); });
 }
 
@@ -72,17 +73,19 @@ bool is_large_part(BODY const* blank, FACE const* of_part, ENTITY_LIST const& di
   return true;
 }
 
-// The caps that hang together with one, and the blends beside them.
+// The caps that hang together with one, and the blends beside them, with points of the sections in which they meet.
 struct capped_end {
   std::vector<FACE*> caps, blends;
+  std::vector<QELposition> sections;
 };
 capped_end end_capped_by(FACE* cap, ENTITY_LIST const& caps) {
-  capped_end end{{cap}, {}};
+  capped_end end{{cap}, {}, {}};
   for (std::size_t i = 0; i < end.caps.size(); ++i) {
     for (COEDGE const* coedge : coedges_of(end.caps[i])) {
       if (!coedge->partner()) continue;
       FACE* const beside = coedge->partner()->face();
       std::vector<FACE*>& list = caps.contains(beside) ? end.caps : end.blends;
+      if (&list == &end.blends) add_points(coedge->edge(), end.sections);
       if (std::ranges::find(list, beside) == list.end()) list.push_back(beside);
     }
   }
@@ -96,7 +99,7 @@ void reject_severed_part(BODY const* blank, swallowed_faces const& going) {
   constexpr double near_sheet = 0.4;
   std::vector<FACE*> const faces = going.swallowed.array<FACE>();
   std::vector<QELposition> const sheet = boundary_points(going.adopted);
-  if (sheet.empty() || lie_near(boundary_points(faces), sheet, near_sheet)) return;
+  if (sheet.empty() || lie_near(boundary_points(faces), sheet, near_sheet * size_of(sheet))) return;
   if (is_large_part(blank, faces.front(), going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
 }
 
@@ -107,8 +110,9 @@ void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, EN
   for (FACE* face : going.adopted) {
     if (!caps.contains(face)) continue;
     capped_end const end = end_capped_by(face, caps);
-    std::vector<QELposition> const blends = boundary_points(end.blends);
-    if (blends.empty() || lie_near(boundary_points(end.caps), blends, near_blends)) continue;
+    if (end.sections.empty()) continue;
+    double const margin = near_blends * size_of(end.sections);
+    if (lie_near(boundary_points(end.caps), boundary_points(end.blends), margin)) continue;
     for (FACE const* part : going.discarded.array<FACE>()) {
       if (get_owning_body(part) != blank) continue;
       if (is_large_part(blank, part, going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
