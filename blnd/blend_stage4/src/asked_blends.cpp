@@ -10,6 +10,7 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/src/blend_reaches.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
@@ -171,6 +172,21 @@ std::optional<asked_blend> moved_to(EDGE const* edge, asked_blend const& asked) 
   return take_surroundings(moved, edge) ? std::optional(moved) : std::nullopt;
 }
 
+// What a concurrent blend may take along the smooth edges over which it rolls on. False where that is not known.
+bool take_run_on(std::vector<asked_blend>& run_on, EDGE* edge, asked_blend widest) {
+  double const size = std::max({widest.sizes.left, widest.sizes.right, widest.largest_radius});
+  widest.sizes = {size, size};
+  ENTITY_LIST chain;
+  find_smooth_edge_seq(edge, chain);
+  chain.remove(edge);
+  for (ENTITY const* next : chain) {
+    std::optional<asked_blend> const moved = moved_to(static_cast<EDGE const*>(next), widest);
+    if (!moved) return false;
+    run_on.push_back(*moved);
+  }
+  return true;
+}
+
 // ---- Holding the result against it
 
 void reject(QELposition const& where) { bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, where); }
@@ -328,7 +344,7 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
       continue;
     }
     start_and_end<std::vector<EDGE*>> const around{edges_around(edge->start()), edges_around(edge->end())};
-    reach_is_known_ = !find<ATTRIB_CONC_BLEND>(edge);  // It rolls on over smooth edges.
+    if (find<ATTRIB_CONC_BLEND>(edge)) reach_is_known_ = take_run_on(others_, edge, asked);
     add_marked_beside(around, entities, beside);
     std::ranges::copy(unlisted_neighbours_of(edge, around), std::back_inserter(neighbours_));
     for (EDGE const* next : unlisted_turnings_of(edge, asked)) {
@@ -336,7 +352,7 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
     }
   }
   for (ENTITY const* entity : entities) beside.remove(entity);
-  others_ = requests_on(beside);
+  std::ranges::copy(requests_on(beside), std::back_inserter(others_));
 }
 
 asked_blends::~asked_blends() { innermost_ = outer_; }
