@@ -181,7 +181,7 @@ class proto_blend_face_rf : cap_rf {
     contact_corner const corner = corner_in(face_, contact);
     return std::ranges::any_of(std::array{corner.in, corner.out}, [](COEDGE const* coedge) {
       ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
-      return segment && segment->stop_kind() == bl_stop_at_angle;
+      return segment && segment->stop_kind() != bl_no_stop;
     });
   }
 

@@ -33,6 +33,7 @@
 #include "blnd/blend_stage1_proto/src/pointy_ends.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_proto/src/segment_method.hpp"
+#include "blnd/blend_stage1_proto/src/small_end_faces.hpp"
 #include "blnd/blend_stage1_proto/src/two_face_caps.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -214,6 +215,9 @@ class proto_segmenter {
     cut_at_section(end_);
     cut_at_stop(start_);
     cut_at_stop(end_);
+    if (!convex_ && use_edge_) {
+      for (proto_end const& end : {start_, end_}) end_with_edge(end);
+    }
     if (use_edge_ && ends_at_two_faces_are_prepared()) {
       modify_blface_for_twofacecap(geom_, graph_edge_, left_, right_, spine_.get(), start_.section, end_.section,
                                    face_);
@@ -271,6 +275,13 @@ class proto_segmenter {
         support(first_side(end.which)), support(second_side(end.which)), spine_.get(), convex_, surface_);
     // A stop at the very end of the edge may find nothing to cut, and the blend then ends as without it.
     if (cut == stopped_endcap_refused && stop.setback > QELresabs) bl_sys_error(BL_UNFIN_SHEET, edge_);
+  }
+
+  void end_with_edge(proto_end const& end) {
+    if (end.condition != bl_end_open || stop_angle_at(*att_, end.which) > 0.0) return;
+    if (edge_->start() == edge_->end() || (spine_ && !spine_->cur())) return;
+    cut_at_small_end_face(edge_, end.which, face_, support(first_side(end.which)), support(second_side(end.which)),
+                          spine_.get(), surface_);
   }
 
   bool collapsed(bool open) {

@@ -143,9 +143,7 @@ std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* 
 
   std::string_view const preference = cap_preference.string();
   if (next_face) {
-    // A concave blend ends with its edge. If it turned first, it might run on as a lip beside a narrower floor.
-    bool const straight_on_first = preference == "min" || (preference == "old" && !info->convex);
-    children.insert(straight_on_first ? children.begin() : children.end(),
+    children.insert(preference == "min" ? children.begin() : children.end(),
                     child_between(next_face, blank_face_of(next_outer->partner())));
   }
   if (preference == "old") {

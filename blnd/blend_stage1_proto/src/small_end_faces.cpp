@@ -1,0 +1,140 @@
+#include "blnd/blend_stage1_proto/src/small_end_faces.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/proto_pass.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+using namespace segment_kinds;
+
+namespace {
+
+// The end of a blended edge, from one of its two faces.
+class end_side {
+ public:
+  end_side(support_entity* support, EDGE const* edge, blend_end end)
+      : support_(support), end_(end), vertex_(end == at_start ? edge->start() : edge->end()) {
+    FACE* const face = entity_cast<FACE>(support->entity);
+    COEDGE* const own = face ? edge->coedge(face) : nullptr;
+    if (!own) return;
+    forwards_ = own->end() == vertex_;
+    wing_ = neighbour(own);
+  }
+
+  support_entity* support() const { return support_; }
+  // Null if the face there goes on smoothly.
+  FACE* end_face() const {
+    bool const ends = wing_ && wing_->partner() && !(cap_edge_convexity(wing_->edge()) & cvty_tangent);
+    return ends ? wing_->partner()->face() : nullptr;
+  }
+
+  // Where the spring leaves its face at the end face itself.
+  blend_int* contact_on_wing() const {
+    for (blend_int* contact : support_->contacts()) {
+      if (leaves(contact) && crosses(contact, wing_)) return contact;
+    }
+    return nullptr;
+  }
+
+  // Where the spring would meet the end face if that went on past the far end of the wing.
+  std::optional<double> crossing_past_wing(double beside) const {
+    curve const* const spring = support_->point_curve ? support_->point_curve->cur() : nullptr;
+    if (!spring || !wing_->edge()->geometry()) return std::nullopt;
+    VERTEX const* const far_end = wing_->edge()->other_vertex(vertex_);
+    curve_surf_list const hits =
+        int_cur_sur(*spring, end_face()->geometry()->equation(), curve_bounds(support_->point_curve->param_range()));
+    std::optional<double> found;
+    for (curve_surf_int const* hit = hits.get(); hit; hit = hit->next.get()) {
+      edge_foot const foot = closest_point_on_edge(wing_->edge(), hit->int_point);
+      bool const past = foot.distance > QELresabs && same_point(foot.position, far_end->position());
+      if (past && (!found || std::fabs(hit->param - beside) < std::fabs(*found - beside))) found = hit->param;
+    }
+    return found;
+  }
+
+  // Whether a wall that faces the blend goes on from the end face to where the spring leaves its face.
+  bool runs_into_wall(double from, QELunit_vector const& onwards) const {
+    blend_int const* stop = nullptr;
+    for (blend_int const* contact : support_->contacts()) {
+      bool const ahead = end_ == at_start ? contact->param() < from - QELresnor : contact->param() > from + QELresnor;
+      if (ahead && leaves(contact) && (!stop || end_ == at_start)) stop = contact;
+    }
+    if (!stop) return true;
+    COEDGE const* beside = wing_;
+    for (std::size_t left = coedges_of(wing_->loop()).size(); left > 0; --left, beside = neighbour(beside)) {
+      bool const faces_blend = (cap_edge_convexity(beside->edge()) & cvty_concave) && beside->partner() &&
+                               dot(coedge_mid_norm(beside->partner()), onwards) < -QELresnor;
+      if (!faces_blend) return false;
+      if (crosses(stop, beside)) return true;
+    }
+    return false;
+  }
+
+ private:
+  COEDGE* neighbour(COEDGE const* coedge) const { return forwards_ ? coedge->next() : coedge->previous(); }
+  bool leaves(blend_int const* contact) const {
+    return contact->change() && !in_or_on(end_ == at_start ? contact->before() : contact->after());
+  }
+  static bool crosses(blend_int const* contact, COEDGE const* boundary) {
+    return std::ranges::any_of(both_contact_sides, [&](contact_side side) {
+      COEDGE const* const crossed = contact->capping_coed(side);
+      return crossed && crossed->edge() == boundary->edge();
+    });
+  }
+
+  support_entity* support_;
+  blend_end end_;
+  VERTEX* vertex_;
+  COEDGE* wing_ = nullptr;  // between the support and the end face
+  bool forwards_ = false;   // along the loop, away from the blended edge
+};
+
+}  // namespace
+
+void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, support_entity* near_support,
+                           support_entity* far_support, bl_point_curve const* spine, surface const& blend_surface) {
+  end_side const near_side(near_support, edge, end), far_side(far_support, edge, end);
+  FACE const* const end_face = near_side.end_face();
+  if (!end_face || end_face != far_side.end_face() || !end_face->geometry()) return;
+  blend_int* near = near_side.contact_on_wing();
+  blend_int* far = far_side.contact_on_wing();
+  if (!near == !far) return;
+
+  QELunit_vector const onwards = end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
+  end_side const& open_side = near ? far_side : near_side;
+  std::optional<double> const t = open_side.crossing_past_wing((near ? near : far)->param());
+  if (!t || open_side.runs_into_wall(*t, onwards)) return;
+  (near ? far : near) = open_side.support()->request_int(*t);
+
+  contact_corner const from = corner_in(proto_face, near), to = corner_in(proto_face, far);
+  if (!from.in || !to.in || !is_spring_edge(find_seg_attrib(from.in)) ||
+      !is_spring_edge(find_seg_attrib(to.out ? to.out : to.in)))
+    return;
+  COEDGE* const cut = cut_and_discard(from, to, /*convex=*/false);
+  if (!cut) return;
+  disconnect_face_atts(cut);
+
+  QELposition const centre = near->spine_P(blend_surface, spine);
+  ATT_BL_SEG* const segment = segment_of(cut);
+  segment->set_cross_info(near->ref_P(blend_surface, spine), centre,
+                          normalise(cross(near->point() - centre, far->point() - centre)));
+  segment->set_cross_curve(false);
+  bool const faces_blend =
+      dot(sg_get_face_normal(end_face, edge_param_pos(edge, end == at_start ? edge->start_param() : edge->end_param())),
+          onwards) < 0.0;
+  segment->set_stop_surface(
+      *end_face->geometry()->trans_surface(NULL_REF, faces_blend != (end_face->sense() == REVERSED)));
+}
+
+}  // namespace qel
