@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "blnd/blending.hpp"
+#include "kernel/base/options.hpp"
 #include "kernel/modelling.hpp"
 #include "picking.hpp"
 
@@ -28,6 +29,7 @@ void report(char const* step, outcome const& result, BODY const* body) {
 
 int main() {
   check_outcome(api_initialize_blending());
+  find_option("annotations")->set(1);  // so that a drawing can tell which faces are blends
   BODY* bracket = make_bracket();
   report("as made", {}, bracket);
 

@@ -11,6 +11,7 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_reblendhusk/reblend_attribute.hpp"
+#include "blnd/blend_util_anno/blend_annotations.hpp"
 #include "kernel/base/messages/base.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/model/api_options.hpp"
@@ -457,6 +458,10 @@ class scenario_run {
     std::string name = script_.name;
     std::ranges::replace(name, '/', '_');
     std::string const path = folder + "/" + name + (awaited_ ? ".svg" : ".png");
+    for (FACE const* face : faces_now()) {  // A loaded body may tell which of its faces are blends.
+      if (find_annotation(face, is_BLEND_ANNO_EDGE) || find_annotation(face, is_BLEND_ANNO_VERTEX))
+        blend_faces_.insert(face);
+    }
     bool const written = awaited_ ? awaited_->draw(view_, path) : draw_shaded(body(), blend_faces_, view_, path);
     if (!written) complain("cannot write " + path);
   }
