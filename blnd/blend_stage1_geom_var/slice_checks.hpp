@@ -20,6 +20,10 @@ bool far_slice_ok(v_bl_contacts const& slice, v_bl_contacts const* other, ATTRIB
 // Whether a trial slice beyond an end of the blend may be added to it.
 bool slice_check(v_bl_contacts const& trial, v_bl_contacts const& end_slice, ATTRIB_VAR_BLEND* att);
 
+// Whether a contact passes over the edge and comes back. With unequal offsets it does so where the faces meet too
+// flatly. One that is beyond the edge at an end is left to the search for a cap.
+bool contact_passes_edge(ATTRIB_VAR_BLEND const& att);
+
 bool is_constant_radius_blend(ATTRIB_VAR_BLEND* att, v_bl_contacts const* a, v_bl_contacts const* b);
 
 void vbl_debug_slice(ATTRIB_VAR_BLEND* att);

@@ -462,6 +462,10 @@ inline bool seams_may_have_two_radii() { return version_at_least(13, 0, 0); }
 
 // ---- Variable radii
 
+// Where the radius hardly changes on one side of a sample, for how it changes on the other, it is level there. Before,
+// where the product of the two changes was small, which went by the unit of length.
+inline bool flat_sides_of_radii_are_told_by_their_neighbours() { return version_at_least(17, 0, 0); }
+
 // All blends of a sequence are envelopes of their balls, or none. Before, each was judged alone.
 inline bool envelopes_are_chosen_by_sequence() { return version_at_least(8, 0, 0); }
 

@@ -55,6 +55,9 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
 
   bool calibrate_radius(segend* start, segend* end) override;
   void uncalibrate_radius() override;
+  // An edge that is a chain by itself may cover only a part of its defining curve. Once it is marked, the laws run from
+  // one of its ends to the other.
+  void spread_laws_over_single_edge();
   // The radius on the left at that end.
   double eval_end_radius(bool at_start) const override;
   bool is_zero() const override;
@@ -109,6 +112,7 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   template <class Change>
   void change_laws(Change const& change);
   void spread_laws_over_curve();
+  void spread_laws_over(QELinterval const& range);
   // Gives each side the size that the other had.
   void exchange_sizes();
   void extend_def_curve_over(EDGE const* going, blend_end end);

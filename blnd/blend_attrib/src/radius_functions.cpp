@@ -100,8 +100,7 @@ class position_layout {
  public:
   position_layout(curve const& path, radius_layout const& layout)
       : path_(path), layout_(layout), whole_(path.param_range()) {
-    // A line has no ends of its own.
-    range_ = layout.range && (CUR_is_ellipse(path) || !whole_.finite()) ? *layout.range : whole_;
+    range_ = layout.range ? *layout.range : whole_;
     tolerance_ = positions_snap_within_the_resolution() ? QELresabs : 100.0 * QELresabs;
     if (!path.closed()) return;
     double start = whole_.start_pt();
@@ -113,7 +112,8 @@ class position_layout {
 
   double param_of(QELposition const& position) {
     double t = path_.foot_param(position);
-    if (path_.closed() && positions_lie_on_the_turn_of_their_edge()) t = in_window(t);
+    bool const may_leave_turn = CUR_is_ellipse(path_) && !positions_lie_on_the_turn_of_their_edge();
+    if (path_.closed() && !may_leave_turn) t = in_window(t);
     if (!positions_snap_to_the_ends()) return t;
     if (seams_may_have_two_radii() && seam_inside_) {
       if (std::optional<double> const end = seam_param(t)) return *end;
@@ -224,7 +224,9 @@ std::vector<sample> round_turn(std::vector<sample> samples, QELinterval const& t
 
 double set_mid_slope(double radius_before, double radius_after, double param_before, double param_after) {
   double const span = param_before + param_after;
-  if (radius_before * radius_after < QELresfit || std::fabs(span) < QELresnor) return 0.0;
+  double const larger = std::max(std::fabs(radius_before), std::fabs(radius_after));
+  double const unit = flat_sides_of_radii_are_told_by_their_neighbours() ? larger * larger : 1.0;
+  if (radius_before * radius_after < QELresfit * unit || std::fabs(span) < QELresnor) return 0.0;
   return (radius_before + radius_after) / span;
 }
 

@@ -1,9 +1,12 @@
 #include "blnd/blend_stage1_geom_var/slice_checks.hpp"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
+#include <iterator>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -56,6 +59,16 @@ bool constant_between(var_radius const* law, double from, double to) {
   return !law || std::ranges::all_of(samples, [&](double share) {
     return std::fabs(law->radius(from + share * (to - from)) - law->radius(from)) <= QELresnor;
   });
+}
+
+// How far the contact on one side lies from the other support, on the side of the centre.
+double height_over_other(v_bl_contacts const& slice, blend_surface_side side) {
+  blend_surface_side const other = side == blend_left ? blend_right : blend_left;
+  SVEC const& beside = slice.svec[other];
+  QELposition const& contact = slice.contact[side].P;
+  surface_foot const foot = beside.sf().find_foot(contact, beside.uv(), {.beyond_edges = true});
+  double const outwards = dot(foot.normal, slice.towards[other][0]) > 0.0 ? 1.0 : -1.0;
+  return outwards * dot(foot.point - contact, foot.normal);
 }
 
 void debug_slice(char const* prefix, v_bl_contacts const& slice) {
@@ -124,6 +137,46 @@ bool far_slice_ok(v_bl_contacts const& slice, v_bl_contacts const* other, ATTRIB
 bool slice_check(v_bl_contacts const& trial, v_bl_contacts const& end_slice, ATTRIB_VAR_BLEND* att) {
   return trial.level > 0 && far_slice_ok(trial, &end_slice, att) && !att->blend_splsur()->blend_too_big(trial) &&
          !neg_rad_in_span(att, &end_slice, &trial);
+}
+
+bool contact_passes_edge(ATTRIB_VAR_BLEND const& att) {
+  constexpr double near_the_edge = 0.1;  // of the section's width
+  constexpr int halvings = 12;
+  var_blend_spl_sur const& swept = *att.blend_splsur();
+  bool const between_faces = std::ranges::all_of(
+      both_blend_sides, [&](blend_surface_side side) { return swept.support(side).type() == blend_support_surface; });
+  if (!att.two_radii() || !swept.radius_law().has_radius_function() || !between_faces) return false;
+
+  QELinterval const range = att.base_v_range();
+  std::vector<double> stations{range.start_pt()};
+  for (v_bl_contacts const& slice : att.contacts().slices()) {
+    if (range.contains(slice.v, -QELresnor)) stations.push_back(slice.v);
+  }
+  stations.push_back(range.end_pt());
+  for (blend_surface_side const side : both_blend_sides) {
+    double width = 0.0;
+    auto const height_at = [&](double v) {
+      v_bl_contacts const slice = swept.eval_springs(v, 0);
+      if (!slice.made()) return DBL_MAX;
+      width = distance(slice.left_pt(), slice.right_pt());
+      return height_over_other(slice, side);
+    };
+    std::vector<double> heights;
+    std::ranges::transform(stations, std::back_inserter(heights), height_at);
+    if (std::min(heights.front(), heights.back()) < -QELresabs) continue;
+    std::size_t const lowest = std::ranges::min_element(heights) - heights.begin();
+    double least = heights[lowest], v = stations[lowest];
+    double step = 0.5 * std::max(v - stations[lowest > 0 ? lowest - 1 : 0],
+                                 stations[std::min(lowest + 1, stations.size() - 1)] - v);
+    for (int i = 0; i < halvings && least < near_the_edge * width && least > -QELresabs; ++i, step *= 0.5) {
+      for (double const beside : {v - step, v + step}) {
+        double const height = range.contains(beside, 0.0) ? height_at(beside) : DBL_MAX;
+        if (height < least) least = height, v = beside;
+      }
+    }
+    if (least < -QELresabs) return true;
+  }
+  return false;
 }
 
 bool is_constant_radius_blend(ATTRIB_VAR_BLEND* att, v_bl_contacts const* a, v_bl_contacts const* b) {

@@ -246,6 +246,15 @@ double ATTRIB_VAR_BLEND::setback_param(bool at_start) {
   if (setback <= 0.0) return v;
   curve const& path = def_curve()->equation();
   double const sign = reversed_ ? -1.0 : 1.0;
+  if (EDGE const* const edge = blended_edge(); edge && edge->geometry()) {
+    // The defining curve may be the path of the ball, which is shorter or longer than the edge.
+    double const t = end_of_setback(edge, end_from_flag(at_start), setback);
+    double const there = sign * crossing_param(BOUNDED_CURVE(&path, path.param_range()),
+                                               {edge_param_pos(edge, t), edge_param_dir(edge, t)});
+    double const turn = path.param_period();
+    return turn > 0.0 ? reduce_to_range(at_start ? QELinterval(v, v + turn) : QELinterval(v - turn, v), turn, there)
+                      : there;
+  }
   if (path.eval_deriv_len(sign * v) < QELresnor) return v;
   return sign * end_of_setback(path, sign * v, at_start == reversed_ ? -setback : setback);
 }

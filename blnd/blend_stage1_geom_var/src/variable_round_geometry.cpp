@@ -54,6 +54,7 @@ class variable_round {
       int const code = march();
       if (code && (!swept().envelope() || !march_as_arcs())) return impossible(code);
       if (att_.contacts().count() < 2) return impossible(VRBLN_MARCH_FAILED);
+      if (contact_passes_edge(att_)) return impossible(BL_CHAMFER_TOO_BIG);
       geom = att_.construct_geom();
       if (!geom) return impossible(VRBLN_NO_GEOMETRY);
     }

@@ -1,6 +1,8 @@
 #include "blnd/blend_stage1_proto/proto_start.hpp"
 
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
@@ -10,6 +12,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -105,6 +108,33 @@ QELunit_vector section_normal(QELposition const& near, QELposition const& far, Q
   return normalise(square.len() > flat * (far - near).len_sq() ? square : cross(far - on_edge, near - on_edge));
 }
 
+// Where the plane of a varying blend's section holds the point of the edge. The centres of a growing ball lean away
+// from the edge, so the foot of the point on their path lies elsewhere.
+double section_param(QELposition const& on_edge, var_blend_spl_sur const& swept, double guess) {
+  constexpr int max_steps = 30;
+  struct station {
+    double u;
+    double ahead;  // How far the point lies ahead of the section.
+  };
+  auto const at = [&](double u) {
+    v_bl_contacts const slice = swept.eval_section(u, 1);
+    if (!slice.made()) return station{u, DBL_MAX};
+    QELvector const square = cross(slice.left_pt() - slice.centre(), slice.right_pt() - slice.centre());
+    bool const chamfer = swept.cross_section()->continuity() == section_position_continuous;
+    QELunit_vector const normal = chamfer || square.len() < QELresmch ? slice.normal : normalise(square);
+    return station{u, dot(on_edge - slice.left_pt(), dot(normal, slice.along) < 0.0 ? -normal : normal)};
+  };
+  station best = at(guess);
+  double rate = 1.0 / swept.def_curve().eval_deriv_len(guess);
+  for (int i = 0; i < max_steps && std::fabs(best.ahead) > QELresmch; ++i) {
+    station const next = at(best.u + rate * best.ahead);
+    if (std::fabs(next.ahead) >= std::fabs(best.ahead)) break;
+    rate = (next.u - best.u) / (best.ahead - next.ahead);
+    best = next;
+  }
+  return std::fabs(best.ahead) < QELresabs ? best.u : guess;
+}
+
 }  // namespace
 
 stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, double setback, double setback_diff,
@@ -116,12 +146,13 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
   double const t = end_of_setback(edge, end, setback);
 
   curve const& path = spine_curve(blend_surface, spine);
-  // The centres of a growing ball lean away from the edge, so there the foot of the point would not do.
   curve const* const spring = near_support->point_curve->cur();
   bool const straight_blend = is_straight(&path) && is_straight(spring);
-  double const u = straight_blend ? crossing_param(*spring, edge, t)
-                                  : reduce_to_range(near_support->point_curve->param_range(), path.param_period(),
-                                                    path.foot_param(edge_param_pos(edge, t)));
+  double u = straight_blend ? crossing_param(*spring, edge, t)
+                            : reduce_to_range(near_support->point_curve->param_range(), path.param_period(),
+                                              path.foot_param(edge_param_pos(edge, t)));
+  if (auto const* const swept = spl_sur_of<var_blend_spl_sur>(blend_surface))
+    u = section_param(edge_param_pos(edge, t), *swept, u);
   double skew = 0.0;
   if (std::fabs(setback_diff) > QELresabs) {
     double const speed = path.eval_deriv_len(u);

@@ -49,6 +49,8 @@ vector_series<N> perpendicular_to(QELvector const& axis, vector_series<N> const&
   return v - dot(axis, v) * axis;
 }
 
+QELvector beside_normal(QELvector const& lift, QELvector const& normal) { return lift - dot(lift, normal) * normal; }
+
 template <int N>
 moving_foot<N> dropped(vector_series<N> const& point, vector_series<N> const& normal, real_series<N> const& height) {
   return {point - height * normal, normal, height};
@@ -133,8 +135,15 @@ void contact_follower::place(QELposition const& point, int order, bool height_al
 
 double contact_follower::off_foot(QELposition const& point) const {
   if (shape_ != shape::general || !near_) return 0.0;
-  QELvector const lift = point - near_->point.P;
-  return (lift - dot(lift, near_->normal.N) * near_->normal.N).len();
+  return beside_normal(point - near_->point.P, near_->normal.N).len();
+}
+
+bool contact_follower::is_at_foot(QELposition const& point) const {
+  double const off = off_foot(point);
+  if (off <= QELresabs) return true;
+  QELvector const aside = beside_normal(point - near_->point.P, near_->normal.N);
+  QELpar_pos const beyond = uv_ + surface_->param_dir(QELresabs / off * aside, uv_);
+  return dot(beside_normal(point - surface_->eval_position(beyond), surface_->eval_normal(beyond)), aside) <= 0.0;
 }
 
 bool contact_follower::finish_search(QELposition const& point) {
@@ -144,7 +153,7 @@ bool contact_follower::finish_search(QELposition const& point) {
   uv_ += surface_->param_dir(point - near_->point.P, uv_);
   moving_foot<0> const found = drop(point);
   QELvector const lift = point.from_origin() - found.point.c[0];
-  if ((lift - dot(lift, found.normal.c[0]) * found.normal.c[0]).len() < off) return true;
+  if (beside_normal(lift, found.normal.c[0]).len() < off) return true;
   uv_ = unfinished;
   return false;
 }

@@ -62,6 +62,9 @@ class contact_follower {
   void place(QELposition const& point, int order, bool height_alone_to_the_last = false);
   // How far the place on the support that a point was given is from below it.
   double off_foot(QELposition const& point) const;
+  // Whether that place is within the resolution of the foot. Below a point that stands over a slight ridge of the
+  // support, the foot lies on the ridge, and neither side's normal leads to the point.
+  bool is_at_foot(QELposition const& point) const;
   // Beside a narrow strip the search for a foot may have ended many widths away, where the tangent plane still tells a
   // ball its place, but not its contact. Goes on from there, and returns whether that led anywhere else.
   bool finish_search(QELposition const& point);

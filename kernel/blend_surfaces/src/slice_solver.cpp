@@ -906,7 +906,8 @@ bool slice_solver::touches(int order) {
     if (!iterate(x_)) return false;
     place_feet();
   }
-  return std::max(off[0], off[1]) <= QELresabs;
+  return std::ranges::all_of(both_blend_sides,
+                             [&](blend_surface_side which) { return feet_[which].is_at_foot(point_over(which, x_)); });
 }
 
 void slice_solver::write(v_bl_contacts& slice, int order) {

@@ -48,16 +48,19 @@ void ATTRIB_VOR_VAR_BLEND::change_laws(Change const& change) {
   take_laws(changed(laws_[blend_left]), two ? changed(laws_[blend_right]) : nullptr);
 }
 
-// A single edge may cover only a part of a closed curve.
 void ATTRIB_VOR_VAR_BLEND::spread_laws_over_curve() {
-  CURVE* const defining = laws_[blend_left] ? def_curve() : nullptr;
-  if (!defining) return;
-  curve const& path = defining->equation();
-  QELinterval range = path.param_range();
-  EDGE const* const edge = edge_seq_start();
-  if (CUR_is_ellipse(path) && path.periodic() && edge && edge == edge_seq_end()) range = edge->param_range();
-  if (range.empty() || !range.finite()) return;
+  if (CURVE* const defining = def_curve()) spread_laws_over(defining->equation().param_range());
+}
+
+void ATTRIB_VOR_VAR_BLEND::spread_laws_over(QELinterval const& range) {
+  if (!laws_[blend_left] || range.empty() || !range.finite()) return;
   change_laws([&](var_radius& law) { law.set_param_range(range.start_pt(), range.end_pt()); });
+}
+
+void ATTRIB_VOR_VAR_BLEND::spread_laws_over_single_edge() {
+  if (edge_seq_start() != edge_seq_end() || radius_form() == holdline) return;
+  backup();
+  spread_laws_over(base_v_range());
 }
 
 radius_forms ATTRIB_VOR_VAR_BLEND::radius_form() const {

@@ -60,6 +60,7 @@ void set_vor_var_blends(ENTITY_LIST const& edges, blend_laws laws, var_cross_sec
     blend->set_edge_sense();
     blend->set_v_range(blend->base_v_range());
     auto* const extended = entity_cast<ATTRIB_VOR_VAR_BLEND>(blend);
+    if (extended) extended->spread_laws_over_single_edge();
     if (extended && !sides.placed) extended->set_bounds({true, first_side.edge}, {true, second_side.edge});
     follow_named_entities(blend);
   }
