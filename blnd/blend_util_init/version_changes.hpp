@@ -373,6 +373,10 @@ inline bool seams_are_found_on_any_turn() { return version_at_least(14, 0, 0); }
 // ends.
 inline bool radii_keep_their_place_on_new_curves() { return version_at_least(11, 0, 0); }
 
+// When a radius function goes over to a new defining curve, it still has the radii that were given between its ends.
+// Before, it passed them by where the new curve runs unevenly beside the edges.
+inline bool radius_functions_keep_their_samples() { return version_at_least(17, 0, 0); }
+
 // Along several edges, a radius that is given at the two ends becomes a function of the new defining curve.
 inline bool sequences_have_functions_between_two_radii() { return version_at_least(11, 0, 0); }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1/rolling_ball_vertex.hpp"
@@ -87,11 +88,10 @@ class section_chooser {
     EDGE const* const edge = blend_.coedge()->edge();
     std::unique_ptr<curve> const along = edge->oriented_curve();
     if (!along) raise_missing_geometry(*edge);
-    double const at_vertex = blend_.from_start() ? edge->start_param() : edge->end_param();
-    double const rate = (blend_.from_start() ? 1.0 : -1.0) / along->eval_deriv_len(at_vertex);
     bool const follows_edge = !CUR_is_ellipse(spine_) && !rb_surf(geom_.blend_surf.get());
     for (blend_side const which_side : {left_side, right_side}) {
-      double const t = at_vertex + rate * (which_side == left_side ? left_distance : right_distance);
+      double const t = end_of_setback(edge, blend_.from_start() ? at_start : at_end,
+                                      which_side == left_side ? left_distance : right_distance);
       side(which_side).at_setback =
           station_nearest(spine_, along->eval_position(t), follows_edge ? opt_ref<double const>(t) : NULL_REF);
     }

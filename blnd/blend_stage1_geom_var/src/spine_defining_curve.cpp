@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <vector>
 
+#include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -316,6 +318,16 @@ class knot_mapper {
     return mapped;
   }
 
+  // How fast the old parameter grows by the new one, where they are at one place; zero where that is not to be told.
+  double rate(double t, double mapped, int side) const {
+    QELvector old_derivs[2];
+    QELposition const from = old_.evaluate(t, old_derivs, side);
+    QELvector along;
+    QELposition const to = new_.cu().evaluate(mapped, std::span(&along, 1));
+    double const bend = old_derivs[0].len_sq() - dot(to - from, old_derivs[1]);
+    return bend > 0.0 ? std::max(0.0, dot(along, old_derivs[0]) / bend) : 0.0;
+  }
+
  private:
   std::optional<double> matching_end(double knot) const {
     if (radii_keep_their_place_on_new_curves()) return std::nullopt;
@@ -352,9 +364,42 @@ class knot_mapper {
   BOUNDED_CURVE new_;
 };
 
+std::vector<double> distinct_knots(bs2_curve_def const& function) {
+  std::vector<double> knots = function.knots();
+  auto const repeats = std::ranges::unique(knots, [](double a, double b) { return b - a <= bs2_curve_knottol(); });
+  knots.erase(repeats.begin(), repeats.end());
+  return knots;
+}
+
+// With the radii that the function has at its knots, and its slopes there.
+bs2_curve_ptr through_samples(bs2_curve_def const& function, std::vector<double> const& knots,
+                              knot_mapper const& mapper) {
+  constexpr double steepest = 3.0;  // A cubic does not turn back then.
+  std::size_t const last = knots.size() - 1;
+  radius_samples samples{mapper.map(knots), {}};
+  std::vector<double> slopes;
+  for (std::size_t i = 0; i <= last; ++i) {
+    int const side = i == 0 ? 1 : i == last ? -1 : 0;
+    double rate = mapper.rate(knots[i], samples.params[i], side);
+    for (std::size_t const span : {std::max<std::size_t>(i, 1), std::min(i + 1, last)}) {
+      double const length = samples.params[span] - samples.params[span - 1];
+      if (length > QELresabs) rate = std::min(rate, steepest * (knots[span] - knots[span - 1]) / length);
+    }
+    samples.radii.push_back(function.position(knots[i]).u);
+    slopes.push_back(function.derivative(knots[i], side).du * rate);
+  }
+  if (function.periodic()) slopes.front() = slopes.back() = std::midpoint(slopes.front(), slopes.back());
+  bs2_curve_ptr moved = rad_fcn_from_params(std::move(samples), std::move(slopes));
+  if (moved) moved->set_form(function.form());
+  return moved;
+}
+
 // The same radii, at the same places along the sequence.
 bs2_curve_ptr rad_pz_for_spine(bs2_curve_def const& function, curve const& old_curve, curve const& new_curve) {
-  std::vector<double> const knots = knot_mapper(old_curve, new_curve).map(function.knots());
+  knot_mapper const mapper(old_curve, new_curve);
+  std::vector<double> const samples = distinct_knots(function);
+  if (radius_functions_keep_their_samples() && samples.size() > 2) return through_samples(function, samples, mapper);
+  std::vector<double> const knots = mapper.map(function.knots());
   if (knots.back() - knots.front() < QELresabs) return nullptr;
   return bs2_curve_from_ctrlpts(function.degree(), function.closed(), function.periodic(), function.control_points(),
                                 function.weights(), knots);
@@ -377,7 +422,8 @@ struct run_radii {
 run_radii moved_radii(blend_edge const* edge, curve const& old_curve, curve const& new_curve) {
   ATTRIB_VAR_BLEND const* const blend = find_var_ffblend_attrib(edge->edge);
   std::unique_ptr<curve> old_part = old_curve.make_copy();
-  if (!CUR_is_intcurve(*old_part)) {
+  bool const alone = !edge->prev && !edge->next;  // It may be a part of a closed curve.
+  if (!CUR_is_intcurve(*old_part) || alone) {
     old_part->limit(edge->sense == REVERSED ? -edge->edge->param_range() : edge->edge->param_range());
   }
   auto const moved = [&](bs2_curve_ptr function) {

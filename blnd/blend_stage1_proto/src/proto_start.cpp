@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <optional>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
@@ -108,10 +110,10 @@ QELunit_vector section_normal(QELposition const& near, QELposition const& far, Q
   return normalise(square.len() > flat * (far - near).len_sq() ? square : cross(far - on_edge, near - on_edge));
 }
 
-// Where the plane of a varying blend's section holds the point of the edge. The centres of a growing ball lean away
-// from the edge, so the foot of the point on their path lies elsewhere.
-double section_param(QELposition const& on_edge, var_blend_spl_sur const& swept, double guess) {
-  constexpr int max_steps = 30;
+// Where the plane of a varying blend's section holds the point of the edge, if it does so anywhere near. The centres of
+// a growing ball lean away from the edge, so the foot of the point on their path lies elsewhere.
+std::optional<double> section_param(QELposition const& on_edge, var_blend_spl_sur const& swept, double guess) {
+  constexpr int max_steps = 40;
   struct station {
     double u;
     double ahead;  // How far the point lies ahead of the section.
@@ -125,14 +127,17 @@ double section_param(QELposition const& on_edge, var_blend_spl_sur const& swept,
     return station{u, dot(on_edge - slice.left_pt(), dot(normal, slice.along) < 0.0 ? -normal : normal)};
   };
   station best = at(guess);
-  double rate = 1.0 / swept.def_curve().eval_deriv_len(guess);
-  for (int i = 0; i < max_steps && std::fabs(best.ahead) > QELresmch; ++i) {
+  double rate = 1.0 / std::max(swept.def_curve().eval_deriv_len(guess), QELresmch);
+  for (int i = 0; i < max_steps && std::fabs(best.ahead) > QELresmch && best.ahead < DBL_MAX; ++i) {
     station const next = at(best.u + rate * best.ahead);
-    if (std::fabs(next.ahead) >= std::fabs(best.ahead)) break;
-    rate = (next.u - best.u) / (best.ahead - next.ahead);
-    best = next;
+    if (std::fabs(next.ahead) < std::fabs(best.ahead)) {
+      rate = (next.u - best.u) / (best.ahead - next.ahead);
+      best = next;
+    } else {
+      rate *= 0.5;
+    }
   }
-  return std::fabs(best.ahead) < QELresabs ? best.u : guess;
+  return std::fabs(best.ahead) < QELresabs ? std::optional(best.u) : std::nullopt;
 }
 
 }  // namespace
@@ -151,8 +156,11 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
   double u = straight_blend ? crossing_param(*spring, edge, t)
                             : reduce_to_range(near_support->point_curve->param_range(), path.param_period(),
                                               path.foot_param(edge_param_pos(edge, t)));
-  if (auto const* const swept = spl_sur_of<var_blend_spl_sur>(blend_surface))
-    u = section_param(edge_param_pos(edge, t), *swept, u);
+  if (auto const* const swept = spl_sur_of<var_blend_spl_sur>(blend_surface)) {
+    std::optional<double> const there = section_param(edge_param_pos(edge, t), *swept, u);
+    if (!there) bl_sys_error(BL_BLEND_TOO_BIG, edge);  // No ball reaches the stop.
+    u = *there;
+  }
   double skew = 0.0;
   if (std::fabs(setback_diff) > QELresabs) {
     double const speed = path.eval_deriv_len(u);
