@@ -20,6 +20,13 @@ bool survives_roll_back(ENTITY const* entity) {
   return !entity->is_lost() || (entity->backup_copy() && !entity->backup_copy()->is_lost());
 }
 
+// Information of another kind is a text.
+bool names_survivor(outcome const& result) {
+  if (blend_error_info const* const known = blend_error_of(result)) return survives_roll_back(known->entity0());
+  auto const* const named = dynamic_cast<entity_error_info const*>(result.get_error_info());
+  return named ? std::ranges::any_of(named->entities(), survives_roll_back) : result.get_error_info() != nullptr;
+}
+
 // What is left of an entity that the operation has lost may no longer have a place.
 ENTITY* nearest_survivor(ENTITY_LIST const& request, QELposition const* where) {
   ENTITY* best = nullptr;
@@ -73,8 +80,8 @@ void bl_sys_error(int code, ENTITY const* entity0, ENTITY const* entity1, opt_re
 void blame_request(ENTITY_LIST const& request, std::function<void()> const& operation) {
   outcome const result = trap_errors(operation);
   if (result.ok()) return;
+  if (names_survivor(result)) check_outcome(result);
   blend_error_info const* const known = blend_error_of(result);
-  if (known ? survives_roll_back(known->entity0()) : result.get_error_info() != nullptr) check_outcome(result);
   QELposition const* const where = known && known->has_position() ? &known->position() : nullptr;
   ENTITY* const culprit = nearest_survivor(request, where);
   sys_error(result.error_number(),
