@@ -70,6 +70,7 @@ std::vector<curve_break> size_curve::breaks() const {
   std::vector<curve_break> found;
   for (std::size_t i = 0; i + 1 < trials_.size(); ++i) {
     sized_trial const &a = trials_[i], &b = trials_[i + 1];
+    if (b.removes_a_feature && !a.removes_a_feature) continue;
     if (!a.made && b.made &&
         std::any_of(trials_.begin(), trials_.begin() + static_cast<std::ptrdiff_t>(i),
                     [](sized_trial const& earlier) { return earlier.made; }))

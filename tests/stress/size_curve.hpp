@@ -1,5 +1,6 @@
 // What one request comes to at growing sizes. It must be made up to some size and refused from there on, and what it
-// takes away or adds must grow without a jump. No model of a blend is needed to see that.
+// takes away or adds must grow without a jump. No model of a blend is needed to see that. A feature that stands in the
+// strip of a blend goes with it, from some size on: the one jump that is right.
 #pragma once
 
 #include <functional>
@@ -17,7 +18,7 @@ struct sized_trial {
   double amount = 0;               // What was taken away and added, which may make up for each other.
   double nominal = 0;              // What it would be if nothing were in the way.
   std::string error = {};          // Of a refusal.
-  bool removes_a_feature = false;  // It said so.
+  bool removes_a_feature = false;  // It warned of that, and the feature was no large part of the body.
 };
 
 // Two sizes next to each other, one of which came out wrong.

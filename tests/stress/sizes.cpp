@@ -35,7 +35,8 @@ namespace {
 constexpr int size_count = 24;
 constexpr double smallest_share = 0.15, largest_share = 5;  // Of the room.
 constexpr double least_room = 0.1;
-constexpr double accuracy = 1e-8;  // Of volumes.
+constexpr double accuracy = 1e-8;         // Of volumes.
+constexpr double largest_feature = 0.25;  // Of the body that a blend may take away with its strip.
 
 std::vector<family> const& kinds() {
   static std::vector<family> const all = [] {
@@ -143,9 +144,10 @@ class sized_request {
       trial.error = find_err_ident(result.error_number());
       return trial;
     }
-    trial.removes_a_feature = std::ranges::any_of(
+    bool const warned = std::ranges::any_of(
         get_warnings(), [](int code) { return find_err_ident(code) == std::string("BL_FEATURE_REMOVED"); });
     trial.change = body_mass_properties(copy.get(), accuracy).volume - volume_;
+    trial.removes_a_feature = warned && std::abs(trial.change) - trial.nominal < largest_feature * volume_;
     // Blends of both convexities may make up for each other.
     bool const mixed = std::abs(balance_) < 0.99 * nominal_;
     trial.amount = std::max(std::abs(trial.change), mixed ? trial.nominal / 2 : 0);
@@ -167,7 +169,8 @@ constexpr char size_mark = '@', trial_mark = '>', count_mark = '=', break_mark =
 
 std::string describe(sized_trial const& trial) {
   if (!trial.made) return as_text(trial.size) + " is refused with " + trial.error;
-  return as_text(trial.size) + " changes the volume by " + as_text(trial.change);
+  return as_text(trial.size) + " changes the volume by " + as_text(trial.change) +
+         (trial.removes_a_feature ? " and removes a feature" : "");
 }
 
 void write_breaks(size_curve const& curve, std::FILE* log) {
