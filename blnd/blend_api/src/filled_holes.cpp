@@ -70,13 +70,26 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   return found;
 }
 
-std::vector<QELposition> places_in(hole const& each) {
-  std::vector<QELposition> places;
+filled_hole places_in(hole const& each) {
+  filled_hole places;
+  ENTITY_LIST rims;
+  for (LOOP const* mouth : each.mouths) {
+    for (COEDGE const* coedge : ring_of(mouth->start())) {
+      EDGE* const rim = coedge->edge();
+      rims.add(rim);
+      for (double const share : {0.0, 0.25, 0.5, 0.75})
+        places.at_mouths.push_back(edge_param_pos(rim, rim->param_range().interpolate(share)));
+    }
+  }
   for (FACE const* face : each.faces.array<FACE>()) {
-    for (EDGE const* edge : edges_of(face)) places.insert(places.end(), {edge_start_pos(edge), edge_mid_pos(edge)});
+    for (EDGE* edge : edges_of(face)) {
+      if (!rims.contains(edge)) places.inside.insert(places.inside.end(), {edge_start_pos(edge), edge_mid_pos(edge)});
+    }
   }
   return places;
 }
+
+point_containment beyond_surface(bool convex) { return convex ? point_outside : point_inside; }
 
 }  // namespace
 
@@ -117,17 +130,32 @@ void fill_hole(hole const& gone) {
 
 bool holes_are_near(ENTITY_LIST const& blended) { return !holes_near(blended).empty(); }
 
-void fill_holes_near(ENTITY_LIST const& blended, bool convex) {
-  std::vector<QELposition> places;
+std::vector<filled_hole> fill_holes_near(ENTITY_LIST const& blended, bool convex) {
+  std::vector<filled_hole> filled;
   for (hole const& each : holes_near(blended)) {
-    std::ranges::copy(places_in(each), std::back_inserter(places));
+    filled.push_back(places_in(each));
     fill_hole(each);
   }
-  if (places.empty()) return;
-  solid_classifier const filled(faces_of(get_owning_body(blended.first())));
-  for (QELposition const& place : places) {
-    if (filled.classify(place) == (convex ? point_outside : point_inside))
-      bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
+  if (filled.empty()) return filled;
+  solid_classifier const whole(faces_of(get_owning_body(blended.first())));
+  for (filled_hole const& each : filled) {
+    for (auto const* places : {&each.at_mouths, &each.inside}) {
+      for (QELposition const& place : *places) {
+        if (whole.classify(place) == beyond_surface(convex)) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
+      }
+    }
+  }
+  return filled;
+}
+
+void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* blended, bool convex) {
+  if (filled.empty()) return;
+  solid_classifier const left(faces_of(blended));
+  auto const is_gone = [&](QELposition const& place) { return left.classify(place) == beyond_surface(convex); };
+  for (filled_hole const& each : filled) {
+    if (std::ranges::any_of(each.at_mouths, is_gone)) continue;
+    auto const broken = std::ranges::find_if(each.inside, is_gone);
+    if (broken != each.inside.end()) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, *broken);
   }
 }
 

@@ -7,10 +7,12 @@
 #include <optional>
 #include <vector>
 
+#include "kernel/base/vector.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
 
+class BODY;
 class COEDGE;
 class LOOP;
 
@@ -31,8 +33,16 @@ bool is_unmarked(COEDGE const* coedge);
 // Whether any is within reach of the blended edges.
 bool holes_are_near(ENTITY_LIST const& blended);
 
+// Some places where a hole was.
+struct filled_hole {
+  std::vector<QELposition> at_mouths, inside;
+};
+
 // Raises BL_UNFIN_SHEET if anything in a hole stands out of it, as a pin may, for that does not come back with the
 // hole.
-void fill_holes_near(ENTITY_LIST const& blended, bool convex);
+std::vector<filled_hole> fill_holes_near(ENTITY_LIST const& blended, bool convex);
+
+// Raises BL_UNFIN_SHEET if a blend has not come to a hole at its mouth, but through its wall.
+void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* blended, bool convex);
 
 }  // namespace qel

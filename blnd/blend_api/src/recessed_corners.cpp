@@ -186,8 +186,9 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
       if (auto const found = recess_at(static_cast<EDGE const*>(entity), end)) extend_walls_past(*found);
     }
   }
-  fill_holes_near(asked, convex);
+  std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   blend(whole, asked);
+  reject_broken_walls(filled, whole, convex);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
 }
