@@ -394,11 +394,43 @@ bs2_curve_ptr through_samples(bs2_curve_def const& function, std::vector<double>
   return moved;
 }
 
+// With one more sample in the middle of each span where the moved function misses the radius.
+std::vector<double> add_missed_samples(bs2_curve_def const& function, std::vector<double> const& samples,
+                                       bs2_curve_def const& moved, knot_mapper const& mapper) {
+  constexpr double noticeable = 0.005;  // of the radius
+  std::vector<double> halved{samples.front()};
+  for (std::size_t i = 1; i < samples.size(); ++i) {
+    halved.insert(halved.end(), {std::midpoint(samples[i - 1], samples[i]), samples[i]});
+  }
+  std::vector<double> const mapped = mapper.map(halved);
+  std::vector<double> kept;
+  for (std::size_t i = 0; i < halved.size(); ++i) {
+    double const radius = function.position(halved[i]).u;
+    bool const missed = std::fabs(moved.position(mapped[i]).u - radius) > noticeable * std::fabs(radius) + QELresabs;
+    if (i % 2 == 0 || missed) kept.push_back(halved[i]);
+  }
+  return kept;
+}
+
+bs2_curve_ptr with_radii_in_place(bs2_curve_def const& function, std::vector<double> samples,
+                                  knot_mapper const& mapper) {
+  constexpr int most_rounds = 3;
+  bs2_curve_ptr moved = through_samples(function, samples, mapper);
+  for (int round = 0; moved && round < most_rounds; ++round) {
+    std::vector<double> more = add_missed_samples(function, samples, *moved, mapper);
+    if (more.size() == samples.size()) break;
+    samples = std::move(more);
+    moved = through_samples(function, samples, mapper);
+  }
+  return moved;
+}
+
 // The same radii, at the same places along the sequence.
 bs2_curve_ptr rad_pz_for_spine(bs2_curve_def const& function, curve const& old_curve, curve const& new_curve) {
   knot_mapper const mapper(old_curve, new_curve);
   std::vector<double> const samples = distinct_knots(function);
-  if (radius_functions_keep_their_samples() && samples.size() > 2) return through_samples(function, samples, mapper);
+  if (radius_functions_keep_their_samples() && samples.size() > 2)
+    return with_radii_in_place(function, samples, mapper);
   std::vector<double> const knots = mapper.map(function.knots());
   if (knots.back() - knots.front() < QELresabs) return nullptr;
   return bs2_curve_from_ctrlpts(function.degree(), function.closed(), function.periodic(), function.control_points(),
