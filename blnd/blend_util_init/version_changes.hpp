@@ -1329,8 +1329,10 @@ inline bool retries_pass_over_converted_blends() { return version_at_least(14, 0
 // retry.
 inline bool ends_in_a_face_of_the_blank_are_closed() { return version_at_least(15, 0, 0); }
 
-// A sheet of a single conical face is searched for open ends like any other. Before and since, it counts as finished.
-inline bool lone_cones_may_be_unfinished() { return version_between({8, 0, 1}, {11, 0, 0}); }
+// A sheet of a single conical face is searched for open ends like any other. Otherwise it counts as finished.
+inline bool lone_cones_may_be_unfinished() {
+  return version_between({8, 0, 1}, {11, 0, 0}) || version_at_least(17, 0, 0);
+}
 
 // Any chain of blends may be tried again. Before and since, only smooth edges with constant rounds.
 inline bool retries_take_any_blends() { return version_between({11, 0, 0}, {11, 0, 4}); }

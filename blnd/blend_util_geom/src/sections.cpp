@@ -109,6 +109,7 @@ void intercept::copy_blank_info(intercept const& other) {
   if (edge_par_set) edge_par = other.edge_par;
   face_pars_set = other.face_pars_set;
   if (face_pars_set) face_pars = other.face_pars;
+  stays_in_face = other.stays_in_face;
 }
 
 bool intercept::tolerant() const {
