@@ -33,6 +33,21 @@ bool hardly_bends_into(EDGE const* next, EDGE const* edge, QELunit_vector const&
          (is_free || blend_edge_convexity(next) == blend_edge_convexity(edge));
 }
 
+bool ends_at(asked_blend const& asked, QELposition const& point) {
+  curve const& path = asked.path->equation();
+  return same_point(path.eval_position(asked.edge_range.start_pt()), point) ||
+         same_point(path.eval_position(asked.edge_range.end_pt()), point);
+}
+
+// Past its end a blend keeps on along the line or circle of its edge, and takes from its neighbour what is within its
+// width of that. A neighbour that does not bend away is not left behind.
+bool runs_out_over(asked_blend const& asked, QELposition const& point) {
+  curve const& path = asked.path->equation();
+  double const t = path.foot_param(point, asked.edge_range.mid_pt());
+  double const aside = cross(point - path.eval_position(t), path.eval_direction(t)).len();
+  return aside > QELresfit && aside < width_at(asked, t);
+}
+
 }  // namespace
 
 std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end<std::vector<EDGE*>> const& around) {
@@ -50,10 +65,11 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
     for (EDGE const* next : around[end]) {
       if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next)) continue;
       if (!direction) direction = edge_dir_at(edge, vertex);
-      if (parts_the_same_faces(next) ||
-          (may_run_on(*direction, next, vertex) &&
-           (next == find_next_smooth_edge(edge, end == at_end) || hardly_bends_into(next, edge, *direction, vertex))))
-        found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next)});
+      bool const same_faces = parts_the_same_faces(next);
+      if (!same_faces && !may_run_on(*direction, next, vertex)) continue;
+      bool const smooth = !same_faces && next == find_next_smooth_edge(edge, end == at_end);
+      if (same_faces || smooth || hardly_bends_into(next, edge, *direction, vertex))
+        found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), smooth});
     }
   }
   return found;
@@ -88,13 +104,22 @@ std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& ask
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request) {
   constexpr double allowance = 2.0;  // An edge that is hardly longer than the blend is wide may go.
   double const tolerance = neighbour.tolerant ? QELresfit : least_change(request);
+  auto const at_share = [&](double share) {
+    return neighbour.path->equation().eval_position(neighbour.range.interpolate(share));
+  };
+  auto const may_run_out = [&](asked_blend const& asked) {
+    return neighbour.may_bend_away && (ends_at(asked, at_share(0.0)) || ends_at(asked, at_share(1.0)));
+  };
   std::optional<QELposition> place;
   for (double const share : {0.01, 0.1, 0.3, 0.5, 0.7, 0.9, 0.99}) {
-    QELposition const point = neighbour.path->equation().eval_position(neighbour.range.interpolate(share));
+    QELposition const point = at_share(share);
     auto const is_close = [&](asked_blend const& asked) { return may_reach(asked, point, allowance); };
     if (std::ranges::any_of(request, is_close)) continue;
     if (is_on_body(neighbour.body, point, tolerance)) return std::nullopt;
-    place = point;
+    auto const is_run_out_over = [&](asked_blend const& asked) {
+      return may_run_out(asked) && runs_out_over(asked, point);
+    };
+    if (std::ranges::none_of(request, is_run_out_over)) place = point;
   }
   return place;
 }

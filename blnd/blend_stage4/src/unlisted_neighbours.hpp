@@ -18,6 +18,7 @@ struct unlisted_neighbour {
   CURVE const* path;
   QELinterval range;
   bool tolerant;
+  bool may_bend_away;  // It runs on smoothly between other faces.
 };
 
 // The neighbours into which the marked edge runs on, of the edges around its ends.
