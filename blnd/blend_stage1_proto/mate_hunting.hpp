@@ -14,11 +14,16 @@ class COEDGE;
 class ENTITY_LIST;
 class FACE;
 
+// Two springs that have become one edge cannot part, as they must where a mitre moves the end of one of them.
+enum class mates_sought { all, all_but_springs, only_springs };
+
 // For one face or, when that is null, for all those of `new_faces`.
-void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* face);
+void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* face,
+                    mates_sought sought = mates_sought::all);
 
 // The candidates are the back faces of the sheet. A blend that a mate was to hand on to is dropped.
-void face_hunt_for_mates(FACE* face, ENTITY_LIST const& candidates, ATTRIB_BLEND* blend);
+void face_hunt_for_mates(FACE* face, ENTITY_LIST const& candidates, ATTRIB_BLEND* blend,
+                         mates_sought sought = mates_sought::all);
 // When the coedge is split, it may be replaced by its last piece.
 void coedge_hunt_for_mates(COEDGE*& coedge, ENTITY_LIST const& candidates);
 // For the corner at the coedge's end, where two springs meet in a point.

@@ -18,6 +18,9 @@ ENTITY_LIST new_build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet,
                                                 bool open_at_end, bool mitre_at_start, bool mitre_at_end,
                                                 ENTITY_LIST& del_list);
 
+// Joins those springs that were left apart for the mitres, once these have been made.
+void join_touching_springs(BODY* sheet);
+
 // Notes that one end of the face is to be stitched to a coedge of the sheet or, if it is pointy, to that coedge's start
 // vertex. False when the end does not fit; true for a null mate.
 bool register_mate(FACE* face, COEDGE* mate, bool pointy, bool at_start);

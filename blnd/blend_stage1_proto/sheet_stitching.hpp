@@ -16,6 +16,8 @@ bool stitch_blend_body_to_sheet(BODY* blend_body, BODY* sheet);
 
 // Joins the coedges and pointy ends that have mates. False, changing nothing, unless it has one or two back faces.
 bool stitch_blend_face_to_sheet(FACE* face, BODY* sheet);
+// The same for a face that is in the sheet already.
+void join_to_mates(FACE const* face);
 
 // Makes the two partners on the edge of `staying`, which becomes tolerant if they do not meet; both coedges are then
 // replaced. Either may be null.

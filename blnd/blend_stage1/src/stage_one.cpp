@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/sheet_face_building.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -133,7 +134,9 @@ walk_end follow_graph(blend1_data& data, BODY* sheet) {
       if (last.failed()) break;
     }
   }
-  if (bl_do_new_mitring(graph, sheet, data.del_list) && !last.failed()) make_vertex_blends(*graph, data, sheet);
+  bool const mitred = bl_do_new_mitring(graph, sheet, data.del_list);
+  join_touching_springs(sheet);
+  if (mitred && !last.failed()) make_vertex_blends(*graph, data, sheet);
   return {make_all(graph->imp_atts()->pending, nullptr, data, sheet).result, data.att_list[0]};
 }
 

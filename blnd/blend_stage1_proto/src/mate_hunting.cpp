@@ -231,20 +231,28 @@ void drop_follow_on(COEDGE const* mate, ATTRIB_BLEND* blend) {
   segment->set_new_att(nullptr);
 }
 
-void hunt_along(COEDGE*& coedge, ENTITY_LIST const& candidates, ATTRIB_BLEND* blend) {
+bool is_free_spring(COEDGE const* coedge, ATT_BL_SEG const* segment) {
+  FACE const* const behind = face_across(coedge);
+  return segment->spring() && behind && !find_expblend_attrib(behind);
+}
+
+void hunt_along(COEDGE*& coedge, ENTITY_LIST const& candidates, ATTRIB_BLEND* blend, mates_sought sought) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (!segment) return;
+  if (sought == mates_sought::only_springs && !is_free_spring(coedge, segment)) return;
   ATT_BL_SEG const* next = find_seg_attrib(coedge->next());
   if (segment->spring() && next && next->spring() && segment->support() != next->support()) {
-    return point_hunt_for_mate(coedge, candidates);
+    if (sought != mates_sought::only_springs) point_hunt_for_mate(coedge, candidates);
+    return;
   }
+  if (segment->spring() && sought == mates_sought::all_but_springs) return;
   if (needs_mate(segment)) coedge_hunt_for_mates(coedge, candidates);
   drop_follow_on(segment->mate, blend);
 }
 
 }  // namespace
 
-void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* face) {
+void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* face, mates_sought sought) {
   static repeated_face_search const unmarked_faces;
   QELbox const reach = face ? reach_of_hunt(face) : QELbox::everywhere();
   ENTITY_LIST back_faces;
@@ -252,11 +260,11 @@ void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* fac
     // The search has left out only those whose boxes are stored.
     if (!reach.finite() || (box_of_candidate(candidate) && reach)) back_faces.add(candidate);
   }
-  if (face) return face_hunt_for_mates(face, back_faces, blend);
-  for (FACE* new_face : faces_of(new_faces->lump()->shell())) face_hunt_for_mates(new_face, back_faces, blend);
+  if (face) return face_hunt_for_mates(face, back_faces, blend, sought);
+  for (FACE* new_face : faces_of(new_faces->lump()->shell())) face_hunt_for_mates(new_face, back_faces, blend, sought);
 }
 
-void face_hunt_for_mates(FACE* face, ENTITY_LIST const& candidates, ATTRIB_BLEND* blend) {
+void face_hunt_for_mates(FACE* face, ENTITY_LIST const& candidates, ATTRIB_BLEND* blend, mates_sought sought) {
   if (!find_expblend_attrib(face)) return;
   for (LOOP const* loop : loops_of(face)) {
     // The loop grows as its coedges are split, and the new pieces need mates too.
@@ -264,7 +272,7 @@ void face_hunt_for_mates(FACE* face, ENTITY_LIST const& candidates, ATTRIB_BLEND
     COEDGE* coedge = loop->start();
     for (std::size_t steps = 0; coedge && (steps == 0 || coedge != loop->start()); ++steps, coedge = coedge->next()) {
       if (steps > longest_loop) sys_error(BL_BAD_LOOP);
-      hunt_along(coedge, candidates, blend);
+      hunt_along(coedge, candidates, blend, sought);
     }
   }
 }

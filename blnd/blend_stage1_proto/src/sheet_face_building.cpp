@@ -3,6 +3,7 @@
 #include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/mate_hunting.hpp"
@@ -14,12 +15,15 @@
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/linking.hpp"
 
@@ -150,6 +154,14 @@ ENTITY_LIST finish_faces(ffsegment* segment, BODY* sheet, bool has_rel_coedge) {
   return faces;
 }
 
+bool mitres_are_to_come() {
+  blend_graph const* const graph = blnd_process_graphs.on() ? current_blend_graph() : nullptr;
+  for (blend_node const* node = graph ? graph->nodes : nullptr; node; node = node->next) {
+    if (node->kind == bl_node_mitre) return true;
+  }
+  return false;
+}
+
 void trace_leaving(ENTITY_LIST const& faces) {
   if (!nblend_module_header.at_least(20)) return;
   orvo_printf("\nLeaving new_build_sheet_face_from_ffsegment%s",
@@ -170,7 +182,8 @@ ENTITY_LIST new_build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet,
                   shown(bl_debug_face, face, 1), "\n");
 
   for (blend_end end : {at_start, at_end}) register_end_mate(segment, end);
-  hunt_for_mates(nullptr, sheet, segment->ffbl_attrib, face);
+  hunt_for_mates(nullptr, sheet, segment->ffbl_attrib, face,
+                 mitres_are_to_come() ? mates_sought::all_but_springs : mates_sought::all);
   QEL_TRACE_ITEMS(nblend_module_header, 30, "\nBefore stitching blend face is:\n", shown(bl_debug_face, face, 3), "\n");
 
   BODY* proto = face->shell()->lump()->body();
@@ -185,6 +198,16 @@ ENTITY_LIST new_build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet,
   ENTITY_LIST faces = finish_faces(segment, sheet, start_rel_coedge || end_rel_coedge);
   trace_leaving(faces);
   return faces;
+}
+
+void join_touching_springs(BODY* sheet) {
+  if (!mitres_are_to_come()) return;
+  for (FACE* face : faces_with_attribs(sheet)) {
+    ATTRIB_EXPBLEND const* const marker = face->is_lost() ? nullptr : find_expblend_attrib(face);
+    if (!marker) continue;
+    hunt_for_mates(nullptr, sheet, marker->imp_blend(), face, mates_sought::only_springs);
+    join_to_mates(face);
+  }
 }
 
 bool register_mate(FACE* face, COEDGE* mate, bool pointy, bool at_start) {

@@ -302,6 +302,11 @@ bool stitch_blend_face_to_sheet(FACE* face, BODY* sheet) {
   faces.insert(faces.begin(), face);
   move_to_new_lump(faces, sheet);
 
+  join_to_mates(face);
+  return true;
+}
+
+void join_to_mates(FACE const* face) {
   ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
   ATTRIB_BLEND const* blend = marker && joints_record_whether_they_are_smooth() ? marker->imp_blend() : nullptr;
   for (COEDGE* coedge : coedges_of(face)) {
@@ -317,7 +322,6 @@ bool stitch_blend_face_to_sheet(FACE* face, BODY* sheet) {
       if (at_vertex->mate) join_points(coedge, std::exchange(at_vertex->mate, nullptr));
     }
   }
-  return true;
 }
 
 void stitch_bl_coedges(COEDGE* joining, COEDGE* staying) {

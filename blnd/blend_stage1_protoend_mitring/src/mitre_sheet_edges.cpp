@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_sheet_edges.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_face_edges.hpp"
@@ -9,6 +11,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/slivers.hpp"
 
 namespace qel {
@@ -59,6 +62,20 @@ void reverse_list(surf_surf_list& list) {
   list = std::move(reversed);
 }
 
+segend* section_ending_in(mitre_site const& site, FACE const* face) {
+  for (mitred_blend const& blend : site.blends) {
+    COEDGE const* const back = blend.section->cross_sh_coed;
+    if (back && face_across(back) == face) return blend.section;
+  }
+  return nullptr;
+}
+
+COEDGE* free_side_of(EDGE const* edge) {
+  std::vector<COEDGE*> const ring = partner_ring_of(edge);
+  auto const side = std::ranges::find_if(ring, [](COEDGE const* coedge) { return !coedge->face()->geometry(); });
+  return side == ring.end() ? nullptr : *side;
+}
+
 }  // namespace
 
 void make_mitre_sheet_edges(mitre_site& site) {
@@ -88,7 +105,7 @@ void fall_back_on_tolerant_mitre(mitre_site const& site) {
   QEL_TRACE(blend1_module_header, 20, "\nFound mitre curves from tolerant modeling algorithm");
 }
 
-bool replace_mitre_slivers(mitre_site const& site) {
+bool replace_mitre_slivers(mitre_site const& site, bool joined) {
   ENTITY_LIST narrow;
   for (mitred_blend const& blend : site.blends) {
     COEDGE const* across = blend.section->cross_sh_coed ? blend.section->cross_sh_coed->partner() : nullptr;
@@ -100,7 +117,12 @@ bool replace_mitre_slivers(mitre_site const& site) {
   ENTITY_LIST slivers;
   detect_sliver_faces(narrow, slivers, QELresfit);
   bool replaced = false;
-  for (FACE* sliver : slivers.array<FACE>()) replaced = replace_face_with_tedge(sliver) != nullptr;
+  for (FACE* sliver : slivers.array<FACE>()) {
+    segend* const open_end = joined ? nullptr : section_ending_in(site, sliver);
+    TEDGE const* const edge = replace_face_with_tedge(sliver);
+    replaced = edge && !open_end;
+    if (edge && open_end) open_end->cross_sh_coed = free_side_of(edge);
+  }
   return replaced;
 }
 

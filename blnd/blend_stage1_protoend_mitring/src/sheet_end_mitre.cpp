@@ -71,7 +71,7 @@ bool new_mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined
   outcome const result = trap_errors([&] { joined = cut_sheet_ends(site); });
   if (may_defer && *unhandled) return false;
   check_outcome(result);
-  if (mitres_replace_slivers() || site.shrunk_face) joined = replace_mitre_slivers(site);
+  if (mitres_replace_slivers() || site.shrunk_face) joined = replace_mitre_slivers(site, joined);
   return true;
 }
 
