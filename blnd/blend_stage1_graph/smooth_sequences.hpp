@@ -24,6 +24,9 @@ void find_smooth_edge_seq(EDGE* edge, ENTITY_LIST& list);
 // One direction of that chain; with `single`, only the next edge.
 void find_smooth_edge_seq_internal(EDGE* edge, bool convex, bool at_end, ENTITY_LIST& list, bool single);
 EDGE* find_next_smooth_edge(EDGE* edge, bool at_end);
+// The same, if the edge goes on between two other faces, as it does between older rounds that meet at its end. A ball
+// that rolls along it has no reason to stop there.
+EDGE* find_next_edge_between_other_faces(EDGE* edge, bool at_end);
 
 // How an edge arrives at a vertex; filled in on first need, so that several other edges can be tried against it.
 struct edge_tangency_cache {

@@ -44,16 +44,12 @@ bool stops_at_edge_end(ATTRIB_FFBLEND const& blend, blend_end end) {
   return stop_angle_at(blend, end) > 0.0 && blend.setback_at(end) < QELresabs;
 }
 
-bool share_a_face(EDGE const* first, EDGE const* second) {
-  return std::ranges::any_of(coedges_of(first), [&](COEDGE const* coedge) { return second->coedge(coedge->face()); });
-}
-
 bool runs_on_between_other_faces(ATTRIB_FFBLEND const& blend, blend_end end) {
   EDGE* const edge = blend.blended_edge();
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
   if (edge->start() == edge->end() || stop_angle_at(blend, end) > 0.0 || find_vblend_attrib(vertex)) return false;
-  EDGE* const next = find_next_smooth_edge(edge, end == at_end);
-  return next && next != edge && !find_ffblend_attrib(next) && !share_a_face(edge, next);
+  EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
+  return next && !find_ffblend_attrib(next);
 }
 
 }  // namespace

@@ -272,6 +272,18 @@ bool is_told_to_roll_on(ENTITY_LIST const& chain) {
   });
 }
 
+// With the edges into which it runs on between older rounds.
+ENTITY_LIST continued(ENTITY_LIST const& chain) {
+  ENTITY_LIST edges = chain;
+  for (ENTITY* entity : chain) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    for (bool const at_end : {false, true}) {
+      if (EDGE* const next = edge ? find_next_edge_between_other_faces(edge, at_end) : nullptr) edges.add(next);
+    }
+  }
+  return edges;
+}
+
 // One ball may leave the chain, and roll on over an earlier round and down another wall.
 bool has_face_away_from(ENTITY_LIST const& chain, BODY const* sheet) {
   return std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
@@ -315,7 +327,7 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   if (chain->narrow) replacement->set_parent_seq(bl_parent_seq_info(chain->closed, chain->all_rollon, true));
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
   if (second_sheet && n_failed == 0 && !is_told_to_roll_on(chain->entities) &&
-      has_face_away_from(chain->entities, second_sheet))
+      has_face_away_from(continued(chain->entities), second_sheet))
     n_failed = 1;
   for (ENTITY* instruction : over_ridges) instruction->lose();
   if (second_sheet && n_failed == 0 && bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_ENT_ENT_SUCCESS)) {

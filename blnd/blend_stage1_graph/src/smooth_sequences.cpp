@@ -10,6 +10,7 @@
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -163,6 +164,13 @@ void find_smooth_edge_seq_internal(EDGE* edge, bool convex, bool at_end, ENTITY_
 EDGE* find_next_smooth_edge(EDGE* edge, bool at_end) {
   std::optional<bool> const convex = has_two_sides(edge) ? sharp_convexity(edge) : std::nullopt;
   return convex ? continuation(edge, at_end ? edge->end() : edge->start(), *convex, {}) : nullptr;
+}
+
+EDGE* find_next_edge_between_other_faces(EDGE* edge, bool at_end) {
+  EDGE* const next = find_next_smooth_edge(edge, at_end);
+  if (!next || next == edge) return nullptr;
+  auto const is_beside_next = [&](COEDGE const* coedge) { return next->coedge(coedge->face()) != nullptr; };
+  return std::ranges::none_of(coedges_of(edge), is_beside_next) ? next : nullptr;
 }
 
 bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other) {

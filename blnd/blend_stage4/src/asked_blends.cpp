@@ -332,7 +332,6 @@ asked_blends* asked_blends::innermost_ = nullptr;
 asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, asked_checks checks)
     : outer_(std::exchange(innermost_, this)), reach_is_known_(checks == asked_checks::all) {
   ENTITY_LIST beside;
-  std::vector<asked_blend> continued;
   for (ENTITY* entity : entities) {
     asked_blend asked;
     asked.perhaps_by_offsets = meaning == chamfer_sizes::either;
@@ -348,8 +347,10 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
     if (find<ATTRIB_CONC_BLEND>(edge)) reach_is_known_ = take_run_on(others_, edge, asked);
     add_marked_beside(around, entities, beside);
     std::ranges::copy(unlisted_neighbours_of(edge, around), std::back_inserter(neighbours_));
-    for (EDGE const* next : continuations_of(edge)) {
-      if (std::optional<asked_blend> const moved = moved_to(next, asked)) continued.push_back(*moved);
+    for (blend_end const end : {at_start, at_end}) {
+      EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
+      std::optional<asked_blend> const moved = next && !find<ATTRIB_BLEND>(next) ? moved_to(next, asked) : std::nullopt;
+      if (moved) others_.push_back(*moved);
     }
     for (EDGE const* next : unlisted_turnings_of(edge, asked)) {
       if (std::optional<asked_blend> const turned = moved_to(next, asked)) turnings_.push_back(*turned);
@@ -357,7 +358,6 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
   }
   for (ENTITY const* entity : entities) beside.remove(entity);
   std::ranges::copy(requests_on(beside), std::back_inserter(others_));
-  std::ranges::copy(continued, std::back_inserter(others_));
 }
 
 asked_blends::~asked_blends() { innermost_ = outer_; }

@@ -75,19 +75,6 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
   return found;
 }
 
-std::vector<EDGE const*> continuations_of(EDGE* edge) {
-  std::vector<FACE*> const faces = faces_of(edge);
-  auto const is_own = [&](FACE const* face) { return std::ranges::find(faces, face) != faces.end(); };
-  std::vector<EDGE const*> found;
-  for (blend_end const end : {at_start, at_end}) {
-    EDGE const* const next = find_next_smooth_edge(edge, end == at_end);
-    if (next && next != edge && next->geometry() && !find<ATTRIB_BLEND>(next) &&
-        std::ranges::none_of(faces_of(next), is_own))
-      found.push_back(next);
-  }
-  return found;
-}
-
 std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& asked) {
   constexpr double allowance = 2.0;  // Past a corner that has been cut off, the ball touches down farther on.
   std::vector<EDGE const*> found;

@@ -27,10 +27,6 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
 // Where it has gone from the body, if all of it has that none of the blends can reach from its own edge.
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request);
 
-// The unmarked edges into which the marked one runs on where both its faces do, as it does between older rounds that
-// meet. The ball has no reason to stop there.
-std::vector<EDGE const*> continuations_of(EDGE* edge);
-
 // The unmarked edges of its faces that lie across the ends of the marked one. A ball may still turn off into them, as
 // it does where an older round leads it there.
 std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& asked);
