@@ -114,7 +114,11 @@ double width_at(asked_blend asked, double t) {
   if (asked.kind == asked_blend::shape::round) asked.sizes = {asked.largest_radius, asked.largest_radius};
   std::optional<asked_section> const at = section_of(asked, t);
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-  return place ? place->reach_from(at->root) : std::numeric_limits<double>::infinity();
+  if (place) return place->reach_from(at->root);
+  // A chamfer that finds no rest on its faces, as on a narrow round, goes no farther for that.
+  bool const is_measured_from_edge = asked.kind == asked_blend::shape::chamfer_from_edge && !asked.perhaps_by_offsets;
+  return is_measured_from_edge ? std::max(asked.sizes.left, asked.sizes.right)
+                               : std::numeric_limits<double>::infinity();
 }
 
 bool may_reach(asked_blend const& asked, QELposition const& point, double allowance) {
