@@ -153,6 +153,7 @@ bool bound_a_slit(EDGE const* first, EDGE const* second, QELposition const& poin
     FACE const* const face = coedge->face();
     if (!face || !face->geometry() || !second->coedge(face)) return false;
     std::shared_ptr<face_domain const> const domain = domain_of(face);
+    if (!domain->bounded()) return false;  // Long strips of no width have it take the outside for the inside.
     QELvector const aside = clear_gap * tolerance * cross(domain->chart().project(point).normal, along);
     auto const is_in_face = [&](QELposition const& at) { return domain->winding(domain->chart().project(at).uv) == 1; };
     return is_in_face(point + aside) && is_in_face(point - aside);
