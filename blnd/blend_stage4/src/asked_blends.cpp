@@ -330,7 +330,7 @@ std::vector<asked_blend> requests_on(ENTITY_LIST const& entities) {
 asked_blends* asked_blends::innermost_ = nullptr;
 
 asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, asked_checks checks)
-    : outer_(std::exchange(innermost_, this)), reach_is_known_(checks == asked_checks::all) {
+    : outer_(innermost_), reach_is_known_(checks == asked_checks::all) {
   ENTITY_LIST beside;
   for (ENTITY* entity : entities) {
     asked_blend asked;
@@ -358,6 +358,7 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
   }
   for (ENTITY const* entity : entities) beside.remove(entity);
   std::ranges::copy(requests_on(beside), std::back_inserter(others_));
+  innermost_ = this;  // Last, as memory may run out before.
 }
 
 asked_blends::~asked_blends() { innermost_ = outer_; }
