@@ -394,10 +394,12 @@ bs2_curve_ptr through_samples(bs2_curve_def const& function, std::vector<double>
   return moved;
 }
 
-// With one more sample in the middle of each span where the moved function misses the radius.
+// With one more sample in the middle of each span where the moved function misses the radius. Beside a corner the
+// planes square to the old curve meet the new one anywhere, if at all.
 std::vector<double> add_missed_samples(bs2_curve_def const& function, std::vector<double> const& samples,
                                        bs2_curve_def const& moved, knot_mapper const& mapper) {
   constexpr double noticeable = 0.005;  // of the radius
+  constexpr double least_share = 0.1;   // of the span, for each of its halves
   std::vector<double> halved{samples.front()};
   for (std::size_t i = 1; i < samples.size(); ++i) {
     halved.insert(halved.end(), {std::midpoint(samples[i - 1], samples[i]), samples[i]});
@@ -405,9 +407,13 @@ std::vector<double> add_missed_samples(bs2_curve_def const& function, std::vecto
   std::vector<double> const mapped = mapper.map(halved);
   std::vector<double> kept;
   for (std::size_t i = 0; i < halved.size(); ++i) {
-    double const radius = function.position(halved[i]).u;
-    bool const missed = std::fabs(moved.position(mapped[i]).u - radius) > noticeable * std::fabs(radius) + QELresabs;
-    if (i % 2 == 0 || missed) kept.push_back(halved[i]);
+    auto const missed = [&] {
+      double const least = least_share * (mapped[i + 1] - mapped[i - 1]);
+      double const radius = function.position(halved[i]).u;
+      return std::min(mapped[i] - mapped[i - 1], mapped[i + 1] - mapped[i]) > least &&
+             std::fabs(moved.position(mapped[i]).u - radius) > noticeable * std::fabs(radius) + QELresabs;
+    };
+    if (i % 2 == 0 || missed()) kept.push_back(halved[i]);
   }
   return kept;
 }
