@@ -1,4 +1,5 @@
 // What becomes of a variable-radius blend when its edge is moved, merged or reversed.
+#include <algorithm>
 #include <cmath>
 
 #include "blnd/blend_attrib/const_round.hpp"
@@ -9,6 +10,7 @@
 #include "kernel/base/transf.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
@@ -170,6 +172,19 @@ void ATTRIB_VAR_BLEND::trans_blend(blend_transform how) {
 
 void ATTRIB_VAR_BLEND::trans_owner(QELtransf const& transform) {
   backup();
+  // What another body holds too, such as the edge that the caller took the curve from, must stay where it is.
+  BODY const* const body = get_owning_body(this);
+  auto const is_elsewhere = [body](ENTITY const* user) { return get_owning_body(user) != body; };
+  if (def_crv_ && std::ranges::any_of(def_crv_->owners(), is_elsewhere)) {
+    std::vector<ENTITY*> const users(def_crv_->owners());
+    CURVE* const own = make_curve(def_crv_->equation());
+    for (ENTITY* user : users) {
+      auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
+      if (!blend || is_elsewhere(blend)) continue;
+      blend->backup();
+      blend->take_def_curve(own);
+    }
+  }
   // Once, although each blend of the chain asks for it.
   ENTITY_LIST moved;
   if (def_crv_) def_crv_->apply_transform(transform, moved);

@@ -105,6 +105,7 @@ std::array<std::array<face_body_rel, 2>, 2> relations_across(QELposition const& 
 shell_locator::shell_locator(ENTITY const* solid) : faces_(faces_of(solid)), classifier_(faces_) {}
 
 face_body_rel shell_locator::relation_of(SHELL const* shell) const {
+  if (!shell->face()) sys_error(BOOL_NOT_SOLID);  // One of wires has no relation.
   constexpr int attempts = 3;
   for (int attempt = 0; attempt < attempts; ++attempt) {
     for (FACE const* face = shell->face(); face; face = face->next()) {

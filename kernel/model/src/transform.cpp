@@ -65,10 +65,11 @@ double distortion(QELtransf const& transform) {
 // What was moved by one that is no similarity would be out of shape, or could not be saved and restored.
 QELtransf similarity(QELtransf const& given) {
   constexpr double most_rounding = 1e-3;
-  bool finite = std::isfinite(given.scaling()) && std::isfinite(given.translation().len_sq());
+  double const area_scale = given.scaling() * given.scaling();
+  bool finite = std::isfinite(area_scale) && std::isfinite(given.translation().len_sq());
   for (int axis = 0; axis < 3; ++axis) finite = finite && std::isfinite(given.axis_image(axis).len_sq());
   if (!finite) reject_transform("a number is not finite, or too large");
-  if (!std::isfinite(1.0 / given.scaling())) reject_transform("the scale is zero");
+  if (!std::isfinite(1.0 / area_scale)) reject_transform("the scale is zero");
   if (distortion(given) > most_rounding) reject_transform("the axes are not square and of length 1");
 
   auto const with_axes = [&](QELvector const& x, QELvector const& y, QELvector const& z) {

@@ -9,6 +9,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/topology/checker.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -94,6 +95,14 @@ TEST_F(variable_marks, leave_two_chains_when_the_middle_is_marked_anew) {
   }
   // Their radii do not meet, so no round runs along all three.
   EXPECT_FALSE(api_fix_blends(rim).ok());
+}
+
+TEST_F(variable_marks, leave_a_curve_that_is_an_edge_elsewhere) {
+  owned_body const guide = shape_from("block 20 0 0 30 10 10");
+  EDGE* const arc = static_cast<EDGE*>(rim.first());
+  ASSERT_TRUE(api_set_var_blends({arc}, 1, 2, 0, 0, sharp_edge_at(guide.get(), {25, 0, 10})->geometry()).ok());
+  transform_entity(body.get(), translate_transf({0, 0, 5}));
+  EXPECT_TRUE(check_body_validity(guide.get()).ok());
 }
 
 TEST_F(variable_marks, roll_back_with_the_owners_of_the_curve) {

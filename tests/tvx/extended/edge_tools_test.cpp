@@ -6,7 +6,9 @@
 #include <numbers>
 
 #include "kernel/base/messages/api.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/transf.hpp"
+#include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/deletion.hpp"
@@ -60,6 +62,14 @@ TEST_F(edge_tools, a_tube_ends_where_the_boundary_of_a_sheet_begins) {
     }
     EXPECT_EQ(faces_of(tube_round(edges, 1).get()).size(), 3U);
   }
+}
+
+TEST_F(edge_tools, a_wire_slices_nothing) {
+  EDGE const* const edge = sharp_edge_at(body.get(), {5, 0, 10});
+  BODY *wire = nullptr, *graph = nullptr;
+  ASSERT_TRUE(api_fafa_int(edge->coedge()->face(), edge->coedge()->partner()->face(), wire).ok());
+  owned_body const owned_wire(wire);
+  EXPECT_EQ(api_tvk_slice(wire, body.get(), graph).error_number(), BOOL_NOT_SOLID);
 }
 
 // The lines in which it meets the faces bound the round of its radius.
