@@ -51,16 +51,17 @@ class end_side {
   std::optional<double> crossing_past_wing(double beside) const {
     curve const* const spring = support_->point_curve ? support_->point_curve->cur() : nullptr;
     if (!spring || !wing_->edge()->geometry()) return std::nullopt;
-    VERTEX const* const far_end = wing_->edge()->other_vertex(vertex_);
     curve_surf_list const hits =
         int_cur_sur(*spring, end_face()->geometry()->equation(), curve_bounds(support_->point_curve->param_range()));
-    std::optional<double> found;
-    for (curve_surf_int const* hit = hits.get(); hit; hit = hit->next.get()) {
-      edge_foot const foot = closest_point_on_edge(wing_->edge(), hit->int_point);
-      bool const past = foot.distance > QELresabs && same_point(foot.position, far_end->position());
-      if (past && (!found || std::fabs(hit->param - beside) < std::fabs(*found - beside))) found = hit->param;
+    curve_surf_int const* nearest = hits.get();
+    for (curve_surf_int const* hit = nearest; hit; hit = hit->next.get()) {
+      if (std::fabs(hit->param - beside) < std::fabs(nearest->param - beside)) nearest = hit;
     }
-    return found;
+    if (!nearest) return std::nullopt;
+    edge_foot const foot = closest_point_on_edge(wing_->edge(), nearest->int_point);
+    VERTEX const* const far_end = wing_->edge()->other_vertex(vertex_);
+    bool const past = foot.distance > QELresabs && same_point(foot.position, far_end->position());
+    return past ? std::optional(nearest->param) : std::nullopt;
   }
 
   // Whether a wall that faces the blend goes on from the end face to where the spring leaves its face.
