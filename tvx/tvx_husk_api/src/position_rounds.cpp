@@ -30,6 +30,7 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/model/value_checks.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "tvx/tvx_husk_api/extended_setters.hpp"
 #include "tvx/tvx_husk_api/src/arc_radius.hpp"
@@ -571,9 +572,7 @@ BODY* check_request(ENTITY_LIST const& edges, std::span<QELposition const> posit
   for (double const radius : radii) {
     if (!std::isfinite(radius) || radius < 0.0) sys_error(API_VALUE_TOO_SMALL);
   }
-  for (QELposition const& position : positions) {
-    if (!std::isfinite(position.x() + position.y() + position.z())) sys_error(API_OUT_OF_RANGE);
-  }
+  for (QELposition const& position : positions) check_finite(position, "position");
   return static_cast<BODY*>(bodies.first());
 }
 
