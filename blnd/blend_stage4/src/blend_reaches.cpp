@@ -174,11 +174,46 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
   return std::nullopt;
 }
 
+constexpr std::array along_an_edge{0.0, 0.25, 0.5, 0.75, 1.0};
+
+// The boundaries of the faces that have come with the blends. Others may be new as parts of an old one.
+std::vector<EDGE const*> edges_of_new_faces() {
+  std::vector<EDGE const*> edges;
+  for (ENTITY const* entity : entities_changed_in_board()) {
+    FACE const* const face = entity_cast<FACE>(entity);
+    if (!face || !face->loop() || !face->geometry() || face->bulletin_type() != CREATE_BULLETIN ||
+        face->geometry()->bulletin_type() != CREATE_BULLETIN)
+      continue;
+    for (EDGE const* edge : edges_of(face)) {
+      if (edge->geometry()) edges.push_back(edge);
+    }
+  }
+  return edges;
+}
+
+// Whether no plane parts the point from the others.
+bool is_within_hull(std::vector<QELposition> const& corners, QELposition const& point, double tolerance) {
+  constexpr int most_steps = 100;
+  if (corners.empty()) return false;
+  QELposition nearest = corners.front();
+  for (int step = 0; step < most_steps; ++step) {
+    QELvector const towards = point - nearest;
+    if (towards.len() < tolerance) return true;
+    auto const height = [&](QELposition const& corner) { return dot(corner - nearest, towards); };
+    QELposition const& farthest = *std::ranges::max_element(corners, {}, height);
+    if (dot(point - farthest, towards) > tolerance * towards.len()) return false;
+    QELvector const way = farthest - nearest;
+    nearest += std::clamp(dot(towards, way) / std::max(way.len_sq(), QELresmch), 0.0, 1.0) * way;
+  }
+  return true;
+}
+
 class blend_reaches {
  public:
   explicit blend_reaches(std::vector<asked_blend> const& request);
 
   std::optional<QELposition> first_beyond(std::vector<lost_place> const& places) const;
+  std::optional<QELposition> first_made_beyond() const;
 
  private:
   struct reach {
@@ -188,9 +223,11 @@ class blend_reaches {
 
   bool include_beside(QELposition const& point) const;
   bool include_past_an_end(QELposition const& point) const;
+  bool include_under_new_faces(QELposition const& point) const;
 
   std::vector<reach> reaches_;
   box_tree near_edges_;
+  std::vector<EDGE const*> round_new_faces_ = edges_of_new_faces();
   double least_change_;
   bool known_ = true;
 };
@@ -224,14 +261,40 @@ bool blend_reaches::include_past_an_end(QELposition const& point) const {
       reaches_, [&](reach const& each) { return is_straight_past_an_end(*each.blend, point, each.distance); });
 }
 
+// What a blend takes away past an end lies between its edge and its faces.
+bool blend_reaches::include_under_new_faces(QELposition const& point) const {
+  constexpr double slack = 0.25;  // for what bulges out between the corners, and for caps
+  std::vector<QELposition> corners;
+  for (EDGE const* edge : round_new_faces_) {
+    for (double const share : along_an_edge)
+      corners.push_back(edge_param_pos(edge, edge->param_range().interpolate(share)));
+  }
+  double farthest = 0.0;
+  for (auto const& [blend, distance] : reaches_) {
+    farthest = std::max(farthest, distance);
+    for (double const share : along_an_edge)
+      corners.push_back(blend->path->equation().eval_position(blend->edge_range.interpolate(share)));
+  }
+  return is_within_hull(corners, point, slack * farthest);
+}
+
 std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> const& places) const {
   if (!known_) return std::nullopt;
   for (auto const& [point, tolerant] : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
     double const tolerance = tolerant ? QELresfit : least_change_;
     if (!include_beside(point) && !is_on_body(reaches_.front().blend->body, point, tolerance) &&
-        !include_past_an_end(point))
+        !(include_past_an_end(point) && include_under_new_faces(point)))
       return point;
+  }
+  return std::nullopt;
+}
+
+std::optional<QELposition> blend_reaches::first_made_beyond() const {
+  if (!known_) return std::nullopt;
+  for (EDGE const* edge : round_new_faces_) {
+    QELposition const point = edge_mid_pos(edge);
+    if (!include_beside(point) && !include_past_an_end(point)) return point;
   }
   return std::nullopt;
 }
@@ -243,9 +306,11 @@ std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& req
   bool const removes_features =
       std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
   std::vector<lost_place> const places = removes_features ? places_lost_beside_features(own) : places_lost_beside(own);
-  if (request.empty() || places.empty()) return std::nullopt;
+  if (request.empty()) return std::nullopt;
   if (std::optional<QELposition> const place = edge_lost_across_a_gap(request, own)) return place;
-  return blend_reaches(request).first_beyond(places);
+  blend_reaches const reaches(request);
+  if (std::optional<QELposition> const lost = reaches.first_beyond(places)) return lost;
+  return reaches.first_made_beyond();
 }
 
 }  // namespace qel
