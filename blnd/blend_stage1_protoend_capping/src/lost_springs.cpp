@@ -28,6 +28,21 @@ std::optional<double> middle_of_spring(std::vector<FACE*> const& made, support_e
   return std::nullopt;
 }
 
+// Whether a cross edge still comes to the corner on that support. The cap that closes the other end has met it there.
+bool keeps_corner_on(std::vector<FACE*> const& made, support_entity const* support) {
+  return std::ranges::any_of(made, [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      if (!segment || !segment->cross()) return false;
+      return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+        blend_int const* const contact = segment->contact(end);
+        VERTEX const* const corner = end == at_start ? coedge->start() : coedge->end();
+        return contact->support()->entity == support->entity && same_point(contact->point(), corner->position());
+      });
+    });
+  });
+}
+
 bool keeps_spring_at(std::vector<FACE*> const& made, support_entity const* support, double t) {
   QELposition const point = support->point_curve->eval_position(t);
   return std::ranges::any_of(made, [&](FACE const* face) {
@@ -66,7 +81,8 @@ std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, supp
   support_entity* kept = lost->next();
   if (middle_of_spring(made, lost)) std::swap(lost, kept);
   std::optional<double> const v = middle_of_spring(made, kept);
-  if (v && lost->point_curve && lost->point_curve->cur() && !middle_of_spring(made, lost))
+  if (v && lost->point_curve && lost->point_curve->cur() && !middle_of_spring(made, lost) &&
+      !keeps_corner_on(made, lost))
     return lost_spring{lost, lost->point_curve->eval_position(*v), kept->point_curve->eval_position(*v)};
   std::optional<lost_spring> const part = find_lost_part(made, lost, kept);
   return part ? part : find_lost_part(made, kept, lost);

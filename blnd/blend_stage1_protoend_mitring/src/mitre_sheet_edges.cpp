@@ -109,10 +109,12 @@ bool replace_mitre_slivers(mitre_site const& site, bool joined) {
   ENTITY_LIST narrow;
   for (mitred_blend const& blend : site.blends) {
     COEDGE const* across = blend.section->cross_sh_coed ? blend.section->cross_sh_coed->partner() : nullptr;
-    if (across && segment_kinds::runs_across(find_seg_attrib(across->previous())) &&
-        segment_kinds::runs_across(find_seg_attrib(across->next()))) {
-      narrow.add(across->face());
-    }
+    // A cap's edge may have no segment.
+    auto const is_spring = [](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      return segment && !segment_kinds::runs_across(segment);
+    };
+    if (across && !is_spring(across->previous()) && !is_spring(across->next())) narrow.add(across->face());
   }
   ENTITY_LIST slivers;
   detect_sliver_faces(narrow, slivers, QELresfit);
