@@ -460,9 +460,11 @@ struct run_radii {
 run_radii moved_radii(blend_edge const* edge, curve const& old_curve, curve const& new_curve) {
   ATTRIB_VAR_BLEND const* const blend = find_var_ffblend_attrib(edge->edge);
   std::unique_ptr<curve> old_part = old_curve.make_copy();
-  bool const alone = !edge->prev && !edge->next;  // It may be a part of a closed curve.
-  if (!CUR_is_intcurve(*old_part) || alone) {
+  if (!CUR_is_intcurve(*old_part)) {
     old_part->limit(edge->sense == REVERSED ? -edge->edge->param_range() : edge->edge->param_range());
+  } else if (!edge->prev && !edge->next) {
+    // The edge may be a part of a closed curve, and its radii lie on either turn of that.
+    old_part->limit(blend->reversed() ? -blend->base_v_range() : blend->base_v_range());
   }
   auto const moved = [&](bs2_curve_ptr function) {
     if (!function) return function;
