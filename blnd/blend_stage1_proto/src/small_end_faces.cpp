@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
+#include "blnd/blend_stage1_proto/proto_start.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_surface.hpp"
@@ -19,6 +20,8 @@ namespace qel {
 using namespace segment_kinds;
 
 namespace {
+
+constexpr double square_stop = 90.0;
 
 // The end of a blended edge, from one of its two faces.
 class end_side {
@@ -47,21 +50,24 @@ class end_side {
     return nullptr;
   }
 
-  // Where the spring would meet the end face if that went on past the far end of the wing.
-  std::optional<double> crossing_past_wing(double beside) const {
+  struct crossing {
+    double param;
+    bool past_wing;
+  };
+  // Where the spring would meet the end face if that went on, and whether that is past the far end of the wing.
+  std::optional<crossing> crossing_beside(double param) const {
     curve const* const spring = support_->point_curve ? support_->point_curve->cur() : nullptr;
     if (!spring || !wing_->edge()->geometry()) return std::nullopt;
     curve_surf_list const hits =
         int_cur_sur(*spring, end_face()->geometry()->equation(), curve_bounds(support_->point_curve->param_range()));
     curve_surf_int const* nearest = hits.get();
     for (curve_surf_int const* hit = nearest; hit; hit = hit->next.get()) {
-      if (std::fabs(hit->param - beside) < std::fabs(nearest->param - beside)) nearest = hit;
+      if (std::fabs(hit->param - param) < std::fabs(nearest->param - param)) nearest = hit;
     }
     if (!nearest) return std::nullopt;
     edge_foot const foot = closest_point_on_edge(wing_->edge(), nearest->int_point);
     VERTEX const* const far_end = wing_->edge()->other_vertex(vertex_);
-    bool const past = foot.distance > QELresabs && same_point(foot.position, far_end->position());
-    return past ? std::optional(nearest->param) : std::nullopt;
+    return crossing{nearest->param, foot.distance > QELresabs && same_point(foot.position, far_end->position())};
   }
 
   // Whether a wall that faces the blend goes on from the end face to where the spring leaves its face.
@@ -101,6 +107,14 @@ class end_side {
   bool forwards_ = false;   // along the loop, away from the blended edge
 };
 
+// Whether the two faces of the edge have another edge in common.
+bool meet_again(EDGE const* edge) {
+  COEDGE const* const own = edge->coedge();
+  return std::ranges::any_of(coedges_of(own->face()), [&](COEDGE const* coedge) {
+    return coedge != own && coedge->partner() && coedge->partner()->face() == own->partner()->face();
+  });
+}
+
 }  // namespace
 
 void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, support_entity* near_support,
@@ -114,9 +128,18 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
 
   QELunit_vector const onwards = end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
   end_side const& open_side = near ? far_side : near_side;
-  std::optional<double> const t = open_side.crossing_past_wing((near ? near : far)->param());
-  if (!t || open_side.runs_into_wall(*t, onwards)) return;
-  (near ? far : near) = open_side.support()->request_int(*t);
+  double const beside = (near ? near : far)->param();
+  auto const crossing = open_side.crossing_beside(beside);
+  if ((crossing && !crossing->past_wing) || open_side.runs_into_wall(crossing ? crossing->param : beside, onwards))
+    return;
+  if (!crossing) {
+    // The blend is wider than a post, and nothing of that could close it. Behind a post in a corner, there is a wall.
+    if (!meet_again(edge)) return;
+    make_stopped_endcap(edge, end, 0.0, 0.0, square_stop, proto_face, near_support, far_support, spine,
+                        /*convex=*/false, blend_surface);
+    return;
+  }
+  (near ? far : near) = open_side.support()->request_int(crossing->param);
 
   contact_corner const from = corner_in(proto_face, near), to = corner_in(proto_face, far);
   if (!from.in || !to.in || !is_spring_edge(find_seg_attrib(from.in)) ||
