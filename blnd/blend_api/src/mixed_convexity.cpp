@@ -3,6 +3,8 @@
 #include "blnd/blend_api/mixed_convexity.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -115,7 +117,8 @@ class corner_log {
   std::vector<ATTRIB_TAG*> tags_;
 };
 
-// Rounds go first if the sharp edges that remain are of their convexity; chamfers if they are of the other.
+// Rounds go first if the sharp edges that remain are of their convexity; chamfers if they are of the other, unless the
+// room on their edges decides.
 struct vertex_survey {
   explicit vertex_survey(VERTEX const* vertex) {
     for (EDGE* edge : edges_around(vertex)) {
@@ -164,6 +167,33 @@ bool convex_first_by_tangents(VERTEX const* vertex, vertex_survey const& survey)
   return true;
 }
 
+// How many times as long as what the chamfers across both its ends take of it an edge of one convexity is, at the
+// least. With the sizes of all chamfers this shrinks alike for both convexities, so that the order of the two stays.
+double room_left_by_others(std::vector<ENTITY_LIST> const& networks, bool convex) {
+  double least = std::numeric_limits<double>::infinity();
+  for (ENTITY_LIST const& network : networks) {
+    for (ENTITY const* member : network) {
+      EDGE const* const edge = entity_cast<EDGE>(member);
+      ATTRIB_FFBLEND const* const own = edge ? find_ffblend_attrib(edge) : nullptr;
+      if (!own || is_convex(edge) != convex) continue;
+      double taken = 0.0;
+      int crossed_ends = 0;
+      for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+        double widest = 0.0;
+        for (EDGE const* other : edges_around(vertex)) {
+          ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(other);
+          if (blend && is_convex(other) != convex) widest = std::max(widest, blend->blend_size(true));
+        }
+        if (widest == 0.0) continue;
+        taken += widest + own->blend_size(true);
+        ++crossed_ends;
+      }
+      if (crossed_ends == 2) least = std::min(least, edge->length() / taken);
+    }
+  }
+  return least;
+}
+
 bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::vector<ENTITY_LIST> const& networks) {
   for (std::size_t i = 0; i < networks.size(); ++i) {
     for (ENTITY* member : networks[i]) {
@@ -172,9 +202,15 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
       if (has_mark(member, mix_group)) return is_convex(survey.blended[i]);
     }
   }
-  bool const convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
-                                ? convex_first_by_tangents(vertex, survey)
-                                : survey.convex_lead >= 0;
+  bool convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
+                          ? convex_first_by_tangents(vertex, survey)
+                          : survey.convex_lead >= 0;
+  auto const has_chamfer = [](EDGE const* edge) { return is_chamfer(find<ATTRIB_BLEND>(edge)); };
+  if (chamfers_with_less_room_go_first() && std::ranges::all_of(survey.blended, has_chamfer)) {
+    double const convex_room = room_left_by_others(networks, true), concave_room = room_left_by_others(networks, false);
+    bool const known = std::isfinite(convex_room) && std::isfinite(concave_room);
+    if (known && std::fabs(convex_room - concave_room) > QELresfit) convex_first = convex_room < concave_room;
+  }
   return convex_first != other_convexity_first::any();
 }
 
