@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <tuple>
+#include <utility>
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
@@ -119,6 +120,21 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape);
 
+// While it lives, stops have been put at the ends of edges. To take them off again would only lead back to what has
+// failed without them, and so on for ever.
+class squared_ends {
+ public:
+  squared_ends() : outer_(std::exchange(in_force, true)) {}
+  squared_ends(squared_ends const&) = delete;
+  squared_ends& operator=(squared_ends const&) = delete;
+  ~squared_ends() { in_force = outer_; }
+
+  static inline bool in_force = false;
+
+ private:
+  bool outer_;
+};
+
 // Marked blends of one body, which can be made in the ways listed below.
 class marked_blends {
  public:
@@ -201,7 +217,7 @@ class marked_blends {
   }
 
   // These ask for nothing where no cut can be made.
-  bool stop_at_edge_ends() const { return have_stops_at_edge_ends(entities_); }
+  bool stop_at_edge_ends() const { return !squared_ends::in_force && have_stops_at_edge_ends(entities_); }
   run_record run_without_stops_at_edge_ends() {
     return attempt([&] {
       drop_stops_at_edge_ends(entities_);
@@ -210,9 +226,10 @@ class marked_blends {
   }
 
   bool run_on_past_their_ends() const {
-    return blends_may_stop_before_other_faces() && run_on_between_other_faces(entities_);
+    return !squared_ends::in_force && blends_may_stop_before_other_faces() && run_on_between_other_faces(entities_);
   }
   run_record run_to_square_ends() {
+    squared_ends const stopped;
     return attempt([&] {
       stop_before_other_faces(entities_);
       fix_to_the_ends(body_, entities_, may_reshape_);
