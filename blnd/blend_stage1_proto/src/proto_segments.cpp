@@ -12,6 +12,7 @@
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -98,7 +99,7 @@ class proto_segmenter {
 
   ffsegment_chain run(blend_seq* seq, bool open, bool keep_faces) {
     imprint_springs();
-    if (!make_face()) return {};
+    if (is_past_a_face_beside_edge() || !make_face()) return {};
     bool const was_ring = face_->loop() && face_->loop()->next();
     if (!cut_known_ends() || collapsed(open) || !process(seq)) return {};
     finish_faces(was_ring);
@@ -150,6 +151,29 @@ class proto_segmenter {
       }
     }
     return stretch;
+  }
+
+  // A face may be wide enough for the ball only past the ends of the edge, as the end of a rib that is flush with its
+  // plate is. The ball is then as much too big as for one that is narrow everywhere.
+  bool is_past_a_face_beside_edge() const {
+    bool const alone = use_edge_ && !graph_edge_->prev && !graph_edge_->next && !start_.section && !end_.section;
+    if (!alone || !is_ATTRIB_CONST_ROUND(att_)) return false;
+    return is_past_face_beside_edge(left_) || is_past_face_beside_edge(right_);
+  }
+
+  bool is_past_face_beside_edge(support_face const* support) const {
+    curve const* const spring = support->point_curve->cur();
+    if (!spring || !is_straight(spring)) return false;
+    double const ends[] = {spring->foot_param(edge_->start_pos()), spring->foot_param(edge_->end_pos())};
+    bool touches = false;
+    for (blend_int const* contact = support->first_int(); contact && contact->next(); contact = contact->next()) {
+      if (contact->after() == bl_cont_out) continue;
+      touches = true;
+      double const from = std::max(contact->param(), std::min(ends[0], ends[1]));
+      double const to = std::min(contact->next()->param(), std::max(ends[0], ends[1]));
+      if (to - from > QELresfit) return false;
+    }
+    return touches;
   }
 
   bool springs_outrun_edge() const {
