@@ -38,9 +38,13 @@ if(QEL_HAVE_LLD)
   add_link_options(-fuse-ld=lld)
 endif()
 
-# Renaming the calls of `new`, for kernel/base/freed_memory.hpp, takes a linker that can and a size_t that is spelt as on
-# 64-bit systems but Windows. Sanitizers must see every call themselves.
-check_linker_flag(CXX LINKER:--wrap=_Znwm,--wrap=_ZdlPvm QEL_LINKER_WRAPS)
-if(QEL_LINKER_WRAPS AND CMAKE_SIZEOF_VOID_P EQUAL 8 AND NOT WIN32 AND NOT CMAKE_CXX_FLAGS MATCHES "-fsanitize")
-  set(QEL_REUSE_FREED_MEMORY ON)
+# See kernel/base/freed_memory.hpp. Blending takes 18% less time so than with glibc's allocator, and 8% less than with a
+# faster one; some packagers want no library that renames `new`. It takes a linker that can, and a size_t that is spelt
+# as on 64-bit systems but Windows. Sanitizers must see every call themselves.
+option(QEL_REUSE_FREED_MEMORY "Let the libraries reuse what they free, by renaming their calls of new" ON)
+if(QEL_REUSE_FREED_MEMORY)
+  check_linker_flag(CXX LINKER:--wrap=_Znwm,--wrap=_ZdlPvm QEL_LINKER_WRAPS)
+  if(NOT QEL_LINKER_WRAPS OR NOT CMAKE_SIZEOF_VOID_P EQUAL 8 OR WIN32 OR CMAKE_CXX_FLAGS MATCHES "-fsanitize")
+    set(QEL_REUSE_FREED_MEMORY OFF)
+  endif()
 endif()

@@ -44,7 +44,8 @@ round_chain variable_chain(ENTITY_LIST const& atts) {
     chain.push_back(static_cast<ATTRIB_FFBLEND*>(att));
     any_variable = any_variable || is_ATTRIB_VAR_BLEND(att);
   }
-  return any_variable && chain.size() > 1 ? chain : round_chain();
+  if (!any_variable || chain.size() < 2) return {};
+  return chain;
 }
 
 // At an end of the edge. The law may run along a whole chain of edges, and has a range of its own until it is put
