@@ -58,7 +58,7 @@ ball_support::ball_support(support_entity* on) : record(on) {
   if (is_FACE(on->entity)) {
     kind = ball_on_face;
     face = static_cast<support_face*>(on)->sf();
-  } else if (is_EDGE(on->entity)) {
+  } else if (is_EDGE(on->entity) || is_COEDGE(on->entity)) {
     kind = ball_on_edge;
     edge = static_cast<support_edge*>(on)->crv();
   } else {
