@@ -25,7 +25,8 @@ outcome api_set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
 
 // The radius follows the defining curve, which is in model space and copied. A call that succeeds takes over the radii
 // and the section; the second radius, which may be null or the same object, is for the left side. A constant radius
-// gives the blend of `api_set_ee_cr_blend` while the option blend_make_simple is on.
+// gives the blend of `api_set_ee_cr_blend` while the option blend_make_simple is on. Any other needs a help position,
+// between two faces too.
 outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convexity convexity,
                             opt_ref<QELposition const> help_pos, curve const& def_curve, var_radius* first_radius,
                             var_radius* second_radius = nullptr, var_cross_section* section = nullptr,

@@ -11,8 +11,8 @@ namespace qel {
 
 class VERTEX;
 
-// One setback for all the edges; a negative one leaves theirs alone. The bulge is at most 2. Fails with
-// BL_SETBACK_TOO_LARGE, and with BL_UNBL_VERTEX where just two edges meet smoothly.
+// One setback for all the edges, which the patch lengthens if it is too short; a negative one leaves theirs alone. The
+// bulge is at most 2. Fails with BL_SETBACK_TOO_LARGE, and with BL_UNBL_VERTEX where just two edges meet smoothly.
 outcome api_set_vblend(VERTEX* vertex, double bulge = 1.0, double setback = 0.0,
                        bl_continuity continuity = slope_continuous, bl_v_property property = bl_v_unset,
                        OrvoOptions* options = nullptr);
