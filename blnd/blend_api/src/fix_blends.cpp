@@ -17,6 +17,7 @@
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
@@ -182,9 +183,12 @@ class marked_blends {
     return run_all();
   }
 
-  // The corner may stay sharp where its own blend would have no place even without the others.
+  // The corner may stay sharp where its own blend would have no place even without the others. That is only for radii
+  // that vary. A constant one that is too large for its corner is refused, as it is where it uses nothing up yet.
   bool are_partly_without_place() const {
-    return tried.told.edges_used_up && !(can_be_made_alone(convex_edge_class) && can_be_made_alone(concave_edge_class));
+    auto const varies = [](ENTITY const* entity) { return find<ATTRIB_VAR_BLEND>(entity) != nullptr; };
+    return tried.told.edges_used_up && std::ranges::any_of(entities_, varies) &&
+           !(can_be_made_alone(convex_edge_class) && can_be_made_alone(concave_edge_class));
   }
   run_record run_with_edges_used_up() {
     used_up_edges_allowed const loss;
