@@ -19,6 +19,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/plane_region.hpp"
+#include "kernel/topology/surface_chart.hpp"
 
 namespace qel {
 
@@ -99,7 +100,11 @@ class ring_sorter {
     return drawings;
   }
 
-  bool has_handle() const { return shape_.closed_u() && shape_.closed_v(); }
+  // The limits of a torus do not bind its faces.
+  bool has_handle() const {
+    surface_chart const chart(shape_);
+    return chart.period(u_direction) > 0.0 && chart.period(v_direction) > 0.0;
+  }
 
   face_domain::ring coedges(int ring) const {
     std::vector<COEDGE*> const all =
