@@ -32,6 +32,9 @@ class surface;
 
 using ffblend_geom_ptr = use_handle<ffblend_geom>;
 
+// Round the supports, in blend sizes: where a blend's geometry is sought.
+inline constexpr double region_margin = 1.1;
+
 // Whether one side of a blend runs onto a smaller blend, which must then be rebuilt on top of it.
 enum reorder_code {
   reorder_not_needed = 0,

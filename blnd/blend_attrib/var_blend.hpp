@@ -161,7 +161,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
 
   // Readies the attribute and its surface. Answers 0, or the code of what is wrong.
   virtual int set_for_blending();
-  // The slices that close one end; none where there are no such slices.
+  // No fix calls this. The slices that close one end; none where there are no such slices.
   std::vector<v_bl_contacts> get_end_slice(blend_end which_end, segend* end);
   std::optional<v_bl_contacts> get_vert_blend_slice(bool at_start);
   std::vector<v_bl_contacts> get_extreme_slice(blend_end which_end, segend* end);

@@ -167,9 +167,9 @@ class blend_slice {
   // Deletes the slices after this one; or, given the head of the chain, those before it.
   void trunc_slice_list(blend_slice* start = nullptr);
 
-  // Finds and stores the containment of a spring in its face, and says whether it is inside. A spring that has come to
-  // the boundary is moved onto it. With `test_edges`, one inside that touches an edge counts as such. The previous
-  // slice may be null.
+  // No fix calls this. Finds and stores the containment of a spring in its face, and says whether it is inside. A
+  // spring that has come to the boundary is moved onto it. With `test_edges`, one inside that touches an edge counts as
+  // such. The previous slice may be null.
   bool check_spring_in(blend_slice const* previous, int side, bool test_edges, spring_exit& exit);
 
   // How the ball rests on the edge that supports a side.

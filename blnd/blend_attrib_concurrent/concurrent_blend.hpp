@@ -49,14 +49,14 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   // Makes the face of the marched stretch in the sheet, and caps its open ends.
   FACE* assemble_the_face(ENTITY_LIST& del_list, BODY* sheet);
   // Marches the blend and makes its face; null when there is none to make, or it was made with others. The first form
-  // does not look for caps.
+  // does not look for caps, and no fix calls it.
   FACE* make_blend_face(ENTITY_LIST& del_list, BODY* sheet, chain_neighbours& next);
   FACE* make_blend_face_2(ENTITY_LIST& del_list, BODY* sheet, chain_neighbours& next);
-  // Takes over what another concurrent blend on the same two faces has found out about its springs. It is sought among
-  // those that made the given sheet faces.
+  // No fix calls this. Takes over what another concurrent blend on the same two faces has found out about its springs.
+  // It is sought among those that made the given sheet faces.
   bool found_existing_intercepts(ENTITY_LIST const& sheet_faces);
-  // Pairs off the first free cross edge of a sheet face with one of the sheet that runs the other way. The mate does
-  // not hear of it. Raises BL_INTERNAL_ERR for a face without segments.
+  // No fix calls this. Pairs off the first free cross edge of a sheet face with one of the sheet that runs the other
+  // way. The mate does not hear of it. Raises BL_INTERNAL_ERR for a face without segments.
   bool set_mate_for_last_face(FACE* face, BODY const* sheet);
   // Makes the patch at a vertex, and ends the faces of the edge blends there.
   void make_vblend_face(ENTITY_LIST& del_list, BODY* sheet);

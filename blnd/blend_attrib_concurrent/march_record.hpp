@@ -63,6 +63,9 @@ struct support_disc {
   double value;
 };
 
+// A march may turn by 30 degrees from one slice to the next: the least cosine between their spine directions.
+inline constexpr double min_step_cosine = 0.866;
+
 struct march_record : concurrent_march {
   concurrent_end_kind end_kind[2] = {end_undecided, end_undecided};
   QELbox capping_box[2];
@@ -91,7 +94,8 @@ struct march_record : concurrent_march {
   // Fitted through the slices of any other, unless that failed.
   bool no_fitted_curves = false;
   marched_curves fitted;
-  // Continues the fitted curves over a stretch that has been marched from one slice to another, whichever way that was.
+  // No fix calls this. Continues the fitted curves over a stretch that has been marched from one slice to another,
+  // whichever way that was.
   // When they cannot be joined they stay as they are, and the march is taken back to where the stretch begins. Raises
   // BL_INTERNAL_ERR when the stretch cannot be followed closely enough.
   bool attach_span_at_the_end(blend_slice* from, blend_slice* to);
@@ -106,11 +110,12 @@ struct march_record : concurrent_march {
   // Finds where the springs cross the boundaries of their supports.
   void find_marching_intercepts();
   // Two older ways to order the intercepts once they have been found. They look for the end caps as well, which the
-  // march now does itself.
+  // march now does itself. No fix calls them.
   void order_spring_intercepts();
   void order_spring_intercepts_2();
   void load_support_discontinuity_lists();
-  // Gives the chain a slice at each discontinuity between two of its slices, the first of which has the lower v.
+  // No fix calls this. Gives the chain a slice at each discontinuity between two of its slices, the first of which has
+  // the lower v.
   void insert_discontinuity_slices(blend_slice* first, blend_slice const* last);
   void estimate_step_size(blend_slice* slice, bool first);
   // Steps on from the last slice of the chain and links the new one. It stops at the first boundary that a spring

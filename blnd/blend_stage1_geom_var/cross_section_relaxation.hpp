@@ -9,6 +9,9 @@ namespace qel {
 
 class var_radius;
 
+// Stands for the length of a range that gives none.
+inline constexpr double unbounded_length = 1000.0;
+
 // The four unknowns are the parameters of the free contact, of the curve that carries the tied one, and of the defining
 // curve. The ball lies against both supports in the plane across the defining curve. The evaluators stay the caller's;
 // they give the first guess, and are left at the solution.

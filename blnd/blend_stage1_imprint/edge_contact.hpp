@@ -14,6 +14,9 @@ class EDGE;
 class VERTEX;
 class support_edge;
 
+// Edges that leave a vertex are compared to this many of their tolerances.
+inline constexpr double slack_of_tolerant_edge = 10.0;
+
 // What the spring does on one side of the contact.
 struct edge_containment {
   bl_containment local = bl_cont_unknown;  // Against the entity that is met.

@@ -20,8 +20,8 @@ EDGE* search_face_for_edge_containing_position(FACE const* face, QELposition con
 // used.
 bool complete_face(FACE const* face, ATTRIB_FFBLEND const* att, support_face* = nullptr, support_face* = nullptr);
 
-// On a ruled surface, gives a line to each edge of the first loop that has no curve. Always answers 0; raises
-// BL_INTERNAL_ERR.
+// No fix calls this. On a ruled surface, gives a line to each edge of the first loop that has no curve. Always answers
+// 0; raises BL_INTERNAL_ERR.
 int add_straight_cross_curves(FACE* face);
 
 }  // namespace qel

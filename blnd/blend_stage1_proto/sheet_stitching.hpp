@@ -11,7 +11,7 @@ class BODY;
 class COEDGE;
 class FACE;
 
-// Deletes the body afterwards, with any face that could not be moved; false if there was one.
+// No fix calls this. Deletes the body afterwards, with any face that could not be moved; false if there was one.
 bool stitch_blend_body_to_sheet(BODY* blend_body, BODY* sheet);
 
 // Joins the coedges and pointy ends that have mates. False, changing nothing, unless it has one or two back faces.

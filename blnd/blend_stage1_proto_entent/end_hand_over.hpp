@@ -1,5 +1,5 @@
-// Handing the end of a round along an edge over to an entity-entity blend that goes on from there. A client that wants
-// this stores the first two functions in the hooks of the same names.
+// Handing the end of a round along an edge over to an entity-entity blend that goes on from there. No fix calls
+// these unless a client has stored the first two in the hooks of the same names.
 #pragma once
 
 #include "kernel/base/opt_ref.hpp"

@@ -39,7 +39,7 @@ void cap_add_coincident_efints(EDGE* edge, FACE* face);
 void mark_coi_coed_efints(COEDGE const* coincident, EDGE* edge);
 // One end of the edge lies on every blend face round the crossing, which may be null.
 void set_tool_efints(EDGE* edge, bool at_start, face_face_int const* crossing);
-// And on every face round it, of another body, but the edge's own two.
+// And on every face round it, of another body, but the edge's own two. No fix calls this.
 void cap_add_efints(EDGE* edge, bool at_start, face_face_int const* crossing, bool convex);
 // The edges that the two faces share lie on `other`.
 void add_blank_efints(FACE const* face, FACE* other, QELbox const& box);
@@ -47,7 +47,8 @@ void add_blank_efints(FACE const* face, FACE* other, QELbox const& box);
 // Gives this tolerance to the face's records against `other` that lie within it of the point.
 void cap_update_ef_int_tolerance(FACE const* face, ENTITY const* other, QELposition const& point, double tolerance);
 
-// If the curve comes to that crossing from outside: gives a point just short of it, and clears all the slots.
+// No fix calls this. If the curve comes to that crossing from outside: gives a point just short of it, and clears all
+// the slots.
 bool cap_adjust_for_bad_cont(std::span<face_face_int*> slots, int index, cap_direction direction, curve const* path,
                              QELposition& point);
 

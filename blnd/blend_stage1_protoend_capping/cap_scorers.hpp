@@ -12,6 +12,8 @@ inline constexpr double cap_rejected = -1.0;
 inline constexpr double cap_right = 0.0;  // ends the search
 inline constexpr double cap_usable = 1.0;
 
+inline constexpr double contact_slack = 1e-5;  // how far a cap may stray past a marched spring
+
 // Takes any cap.
 class cap_scorer {
  public:

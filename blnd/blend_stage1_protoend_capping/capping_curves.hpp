@@ -40,7 +40,7 @@ surf_surf_list cur_from_sur_sur_thru_pnt(surface const* first, surface const* se
                                          opt_ref<QELposition const> near_pos, QELbox const& box, double& param1,
                                          double& param2);
 
-// The same, from a point to the crossing with another curve that is nearest to `near_pos`.
+// The same, from a point to the crossing with another curve that is nearest to `near_pos`. No fix calls this.
 surf_surf_list cur_from_sur_sur_thru_pnt_crv(surface const* first, surface const* second,
                                              opt_ref<QELposition const> thru_pos, curve const* crossed,
                                              opt_ref<QELposition const> near_pos, QELbox const& box,

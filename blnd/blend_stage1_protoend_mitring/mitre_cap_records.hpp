@@ -29,7 +29,7 @@ class bl_mitre_cap_info {
   bool active = true;
 };
 
-// Appends the active records, making inactive those that an earlier one covers. Always true.
+// No fix calls this. Appends the active records, making inactive those that an earlier one covers. Always true.
 bool bl_merge_mitre_cap_info(std::span<bl_mitre_cap_info* const> records, std::vector<bl_mitre_cap_info*>& merged);
 
 }  // namespace qel

@@ -85,11 +85,9 @@ class bl_feature {
  public:
   static bl_feature const panel;
 
-  // Asks whether successful retries are to be reported at all.
-  static constexpr int any_retry = -1;
-
   bool multiple_miter_version() const;
-  // Told the BL_RETRY_ code of a second method that has succeeded; true would make the caller raise it. Always false.
+  // Is told the BL_RETRY_ code of a second method that has succeeded. Nobody listens yet, so the answer is always
+  // false.
   bool detect_bl_retry_success(int code) const;
 
   OrvoVersion version_15_0_0{15, 0, 0};

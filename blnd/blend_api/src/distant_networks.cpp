@@ -11,8 +11,6 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
-#include "kernel/base/debug.hpp"
-#include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -122,14 +120,10 @@ bool are_in_plain_solids(std::vector<ENTITY_LIST> const& networks) {
                              [](BODY const* body) { return is_solid_body(body) && !body->contains_pattern(); });
 }
 
-// Each fix shows in these.
-bool fixes_are_watched() { return timing_option.on() || api_module_header.at_least(1); }
-
 }  // namespace
 
 ENTITY_LIST fix_distant_networks(std::vector<ENTITY_LIST> const& networks) {
-  if (networks.size() < 2 || !distant_networks_share_a_fix() || fixes_are_watched() || !are_in_plain_solids(networks))
-    return {};
+  if (networks.size() < 2 || !distant_networks_share_a_fix() || !are_in_plain_solids(networks)) return {};
   surroundings const around(networks);
   std::vector<bool> const crowded = around.crowded(networks.size());
   ENTITY_LIST distant;

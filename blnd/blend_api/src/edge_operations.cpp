@@ -120,12 +120,6 @@ class blend_request {
   std::unordered_map<ENTITY const*, resting_places> places_;
 };
 
-bool reports_retry(int code) {
-  std::array<int, 5> const reports{BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_FIX_BL_INT1, BL_RETRY_FIX_BL_INT2,
-                                   BL_RETRY_FIX_BL_INT3, BL_RETRY_FIX_BL_INT4};
-  return std::ranges::find(reports, code) != reports.end();
-}
-
 ENTITY_LIST sharp_edges_of(ENTITY_LIST const& edges) {
   ENTITY_LIST sharp;
   for (EDGE* edge : edges.array<EDGE>()) {
@@ -243,10 +237,9 @@ class edge_call {
   run_record run_as_listed() { return run_in_turn(edges_); }
 
   bool other_order_may_help() const {
-    int const code = tried.told.code();
-    if (reports_retry(code) || !failed_blends_are_tried_in_another_order()) return false;
+    if (!failed_blends_are_tried_in_another_order()) return false;
     if (only_several_networks_have_another_order()) return tried.told.several_networks;
-    return missed_mitres_are_tried_in_another_order() || code != BL_MITRE_AWRY;
+    return missed_mitres_are_tried_in_another_order() || tried.told.code() != BL_MITRE_AWRY;
   }
   run_record run_in_opposite_order() {
     rest_.emplace(tried.allowance);

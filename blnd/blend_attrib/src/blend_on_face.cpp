@@ -15,13 +15,6 @@ namespace qel {
 
 QEL_ENTITY_DEFINE(ATTRIB_FBLEND);
 
-namespace {
-
-// Round the blend's face, in blend sizes.
-constexpr double region_margin = 1.1;
-
-}  // namespace
-
 ATTRIB_FBLEND::ATTRIB_FBLEND(ENTITY* owner, FACE* support_face, bool support_on_left, bl_ed_convexity convexity,
                              opt_ref<plane const> def_plane, blend_status status, bl_end_condition start_condition,
                              bl_end_condition end_condition)

@@ -11,7 +11,6 @@ namespace qel {
 
 namespace {
 
-constexpr double widest_turn = 0.866;  // The least cosine between two spine directions.
 constexpr int most_slices = 1000;
 constexpr int most_halvings = 10;
 constexpr int most_bisections = 40;
@@ -69,7 +68,7 @@ void march_record::follow_edge(int side, bool forwards) {
   int halvings = 0;
   for (int made = 0; made < most_slices && short_of_end(*current) > 0.0;) {
     std::unique_ptr<blend_slice> next = current->make_next_slice(forwards ? step : -step);
-    bool const follows = next && next->get_spine_dir() % current->get_spine_dir() > widest_turn;
+    bool const follows = next && next->get_spine_dir() % current->get_spine_dir() > min_step_cosine;
     if (follows) ++made;
     cb_edge_support_relation const there = follows ? next->get_edge_support_relation(side) : esr_invalid;
     if (there == esr_invalid) {

@@ -15,7 +15,6 @@ namespace qel {
 
 namespace {
 
-constexpr double widest_turn = 0.866;  // The least cosine between two spine directions.
 constexpr int disc_order = 3;
 constexpr double param_tolerance = 1.0e-7;
 
@@ -26,7 +25,7 @@ double support_param(blend_slice const& slice, int side, bool in_u) {
 }
 
 bool turns_too_far(blend_slice const& from, blend_slice const& to) {
-  return normalise(from.get_spine_dir()) % normalise(to.get_spine_dir()) < widest_turn;
+  return normalise(from.get_spine_dir()) % normalise(to.get_spine_dir()) < min_step_cosine;
 }
 
 }  // namespace

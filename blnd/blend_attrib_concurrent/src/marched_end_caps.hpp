@@ -1,4 +1,5 @@
-// Where the faces beyond the supports close a blend, found by going on along it.
+// Where the faces beyond the supports close a blend, found by going on along it. No fix calls these: they serve the
+// older ways to order spring intercepts.
 #pragma once
 
 #include <array>

@@ -1,5 +1,5 @@
 // Two older ways to put spring intercepts in the order in which the march meets them. Both walk along the blend and
-// give each intercept its place and its class; those that they never meet are dropped.
+// give each intercept its place and its class; those that they never meet are dropped. No fix calls them.
 #include <algorithm>
 #include <limits>
 #include <vector>

@@ -1,4 +1,4 @@
-// Whether a spring is still on its face, and where it left it.
+// Whether a spring is still on its face, and where it left it. No fix calls this.
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

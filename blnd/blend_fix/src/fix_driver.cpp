@@ -168,8 +168,6 @@ class one_fix {
     run_record made = run_stages_with(pre_process_);
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
-    made.is_final = reporting() && is_one_of(made.code(), {BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_DOMITRE_OLD_CURSSP,
-                                                           BL_RETRY_DOMITRE_CCI});
     return made;
   }
 
@@ -179,7 +177,7 @@ class one_fix {
   bool has_approximated_curves() const { return QELblnd_approx_curves_used && tried.told.code() != BL_BAD_LOOP; }
   run_record run_with_exact_curves() {
     QELblnd_use_approx_curves = QELblnd_approx_curves_used = false;
-    return reported(run_stages_with(pre_process_), BL_RETRY_FIX_BL_INT1);
+    return run_stages_with(pre_process_);
   }
 
   bool preparing_may_be_to_blame() const {
@@ -189,7 +187,7 @@ class one_fix {
     ATTRIB_VAR_BLEND* const blend = find_var_ffblend_attrib(ents_.first());
     return blend && blend->radius_form() == functional && blend->def_curve();
   }
-  run_record run_unprepared() { return reported(run_stages_with(false), BL_RETRY_FIX_BL_INT2); }
+  run_record run_unprepared() { return run_stages_with(false); }
 
   bool gaps_may_be_to_blame() const {
     constexpr int undecided = -1;
@@ -197,7 +195,7 @@ class one_fix {
   }
   run_record run_tolerantly() {
     option_scope const tolerant(bl_tol_hot, 1);
-    return reported(run_stages_with(pre_process_), BL_RETRY_FIX_BL_INT3);
+    return run_stages_with(pre_process_);
   }
 
   bool wide_gaps_may_be_to_blame() const {
@@ -205,17 +203,12 @@ class one_fix {
   }
   run_record run_coarsely() {
     option_scope const tolerant(bl_tol_hot, 1);
-    run_record const made = reported(record_run([&] { run_at_raised_tolerance(); }), BL_RETRY_FIX_BL_INT4);
+    run_record const made = record_run([&] { run_at_raised_tolerance(); });
     if (made.result.ok()) sys_warning(BOOL_TOLERANCE_RAISED);
     return made;
   }
 
  private:
-  static bool reporting() { return bl_feature::panel.detect_bl_retry_success(bl_feature::any_retry); }
-  static run_record reported(run_record const& made, int report) {
-    return made.result.ok() && reporting() ? run_record{report, true} : made;
-  }
-
   run_record run_stages_with(bool pre_process) {
     return record_run([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
   }
@@ -318,9 +311,7 @@ void fix_blends_internal(ENTITY_LIST const& ents, int& stage, bool pre_process, 
   if (result.ok()) return remove_ffblend_mark(blank);
 
   // What stage one gave up on says more than how the retry went wrong.
-  bool const reported = result.error_number() == BL_RETRY_BL_ENT_ENT_SUCCESS &&
-                        bl_feature::panel.detect_bl_retry_success(bl_feature::any_retry);
-  sys_error(retry_code != 0 && !reported ? retry_code : result.error_number(), result.get_error_info());
+  sys_error(retry_code != 0 ? retry_code : result.error_number(), result.get_error_info());
 }
 
 BODY* make_blend_sheet(ENTITY_LIST& attribs) {

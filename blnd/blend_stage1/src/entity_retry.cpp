@@ -330,9 +330,6 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
       has_face_away_from(continued(chain->entities), second_sheet))
     n_failed = 1;
   for (ENTITY* instruction : over_ridges) instruction->lose();
-  if (second_sheet && n_failed == 0 && bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_ENT_ENT_SUCCESS)) {
-    sys_error(BL_RETRY_BL_ENT_ENT_SUCCESS);
-  }
   return second_sheet;
 }
 

@@ -21,9 +21,7 @@ namespace qel {
 
 namespace {
 
-// In blend sizes: the margin round the supports, and how far a section may reach from the edge.
-constexpr double region_margin = 1.1;
-constexpr double section_reach = 2.0;
+constexpr double section_reach = 2.0;  // How far a section may reach from the edge, in blend sizes.
 // A blend that ends in a vertex blend is needed a little further.
 constexpr double vertex_blend_widening = 1.2;
 

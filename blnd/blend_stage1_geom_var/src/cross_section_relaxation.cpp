@@ -9,8 +9,6 @@ namespace qel {
 
 namespace {
 
-constexpr double unbounded_length = 1000.0;
-
 double length_or_unbounded(QELinterval const& range) {
   return range.length() > QELresnor ? unbounded_length : range.length();
 }

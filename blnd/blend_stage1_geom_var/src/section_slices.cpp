@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_stage1_geom_var/cross_section_relaxation.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -15,7 +16,6 @@ namespace qel {
 
 namespace {
 
-constexpr double unbounded_length = 1000.0;
 constexpr double greatest_tangent_change = 20.0;  // in QELresnor, of edges that continue each other
 constexpr double least_alignment = 0.85;          // of the way to an intercept with the defining curve
 constexpr double tolerances_beyond = 5.0;         // from a tolerant edge to the slice that clears it

@@ -21,7 +21,6 @@ namespace {
 // The relation of an edge that leaves the vertex of the support edge to the sheet face, which lies along the latter.
 curve_surf_rel relation_beside(COEDGE const* coedge, QELunit_vector const& support_dir,
                                QELvector const& support_curvature) {
-  constexpr double slack_of_tolerant_edge = 10.0;
   QELbox const box = get_edge_box(coedge->edge());
   double const tol = std::max(QELresabs, slack_of_tolerant_edge * coedge->get_tolerance());
   if (cross(coedge_start_dir(coedge), support_dir).len() * (box.high() - box.low()).len() >= tol) return curve_unknown;

@@ -19,7 +19,6 @@ namespace qel {
 
 namespace {
 
-constexpr double slack_of_tolerant_edge = 10.0;
 // The share of QELresabs by which a change of direction may move the far side of the blend.
 constexpr double allowed_shift = 1.0 / 3.0;
 

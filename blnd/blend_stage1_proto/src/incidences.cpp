@@ -21,7 +21,7 @@ using namespace segment_kinds;
 namespace {
 
 // Half the side, in units of QELresabs, of the box that a support is extended to cover.
-constexpr double extension_reach = 5.0;
+constexpr double half_side = 5.0;
 
 // Across a tolerant edge, the next face may not quite pass through the contact.
 bool misses_face(blend_int const* contact, contact_side side, FACE const* face) {
@@ -82,7 +82,7 @@ bool blend_incidence::outside_support() const {
   if (!face || !face->geometry()->equation().parametric()) return false;
   surface& extended = face->geometry()->equation_for_update();
   QELposition const& point = corner.contact->point();
-  double const reach = extension_reach * QELresabs;
+  double const reach = half_side * QELresabs;
   cap_extend_surface(extended, point, reach);
   return !cap_extend_surface(extended, point, reach);
 }

@@ -14,9 +14,7 @@ namespace qel {
 
 namespace {
 
-// How closely the edge must follow the spring: to about 81 degrees for a roll-on, and 70 at an open end.
-constexpr double min_rollon_cosine = 0.15;
-constexpr double min_open_end_cosine = 0.34;
+constexpr double min_rollon_cosine = 0.15;  // An edge may turn from the spring by about 81 degrees.
 
 bool at_sequence_end(ATT_BL_SEG const* segment, blend_edge const* edge) {
   return segment->start()->support()->reversed == edge->sense;
@@ -49,7 +47,7 @@ bool illegal_blend_transition(ATT_BL_SEG const* segment, blend_end end, blend_ed
   if (!segment || !edge || !neighbour || neighbour == edge) return false;
   if (neighbour->neighbour(at_sequence_end(segment, edge) ? at_end : at_start)) return false;
   blend_int const* contact = segment->contact(end);
-  return has_spring_curve(contact) && !blend_transition_possible(segment->next_ent(end), contact, min_open_end_cosine);
+  return has_spring_curve(contact) && !blend_transition_possible(segment->next_ent(end), contact, min_takeover_cosine);
 }
 
 bool edge_rollon_possible(ATT_BL_SEG const* segment, blend_end end, blend_edge* edge) {

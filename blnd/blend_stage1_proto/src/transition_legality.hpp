@@ -10,6 +10,9 @@ class bl_ent_list;
 class blend_edge;
 class blend_int;
 
+// An edge can take over from a spring if it turns from it by no more than about 70 degrees.
+inline constexpr double min_takeover_cosine = 0.34 - 1e-6;  // so that exactly 0.34 will do, wherever the body lies
+
 // For an open end. The neighbours, which may be null, are the blend edges met by the springs on either side.
 bool illegal_blend_transition(ATT_BL_SEG const* segment, blend_end end, blend_edge const* edge,
                               blend_edge const* start_neighbour, blend_edge const* end_neighbour);

@@ -28,9 +28,6 @@ using namespace segment_kinds;
 
 namespace {
 
-// An edge can take over from a spring if it turns from it by no more than about 70 degrees.
-constexpr double min_rollon_cosine = 0.34 - 1e-6;  // so that exactly 0.34 will do, wherever the body lies
-
 // One of the two contacts, with what the decision needs to know of it.
 struct pair_member : contact_corner {
   pair_member(contact_corner const& corner, contact_side side)
@@ -350,7 +347,7 @@ class transition_table : cap_rf {
       if (!face_beyond_end_cap || !following_on_to_a_face_must_be_asked_for()) return true;
     }
     return how_ == bl_how_roll_on && (!found || found->neighbour(end_of_pass) ||
-                                      blend_transition_possible(own.options->next, own.contact, min_rollon_cosine));
+                                      blend_transition_possible(own.options->next, own.contact, min_takeover_cosine));
   }
 
   bool ends_in_mitre(blend_end end) const {

@@ -4,6 +4,7 @@
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
+#include "blnd/blend_stage1_proto/src/transition_legality.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -16,9 +17,6 @@ namespace qel {
 using namespace segment_kinds;
 
 namespace {
-
-// A run of edges can stand in for a spring if it turns from it by no more than about 70 degrees.
-constexpr double min_run_cosine = 0.34 - 1e-6;  // so that exactly 0.34 will do, wherever the body lies
 
 void put_preferred_first(blend_int* contact, contact_side side) {
   std::vector<bl_ent_list*> others;
@@ -147,8 +145,8 @@ bool edges_bridge_gap(ATT_BL_SEG const* first, ATT_BL_SEG const* last, blend_seq
   COEDGE const* from = first->start()->sequence_coed(leaving_side, from_t);
   COEDGE const* to = last->end()->sequence_coed(entering_side, to_t);
   if (!from || !to || from->loop() != to->loop() ||
-      dot(coedge_end_dir(before->coedge()), coedge_param_dir(from, from_t)) < min_run_cosine ||
-      dot(coedge_start_dir(after->coedge()), coedge_param_dir(to, to_t)) < min_run_cosine) {
+      dot(coedge_end_dir(before->coedge()), coedge_param_dir(from, from_t)) < min_takeover_cosine ||
+      dot(coedge_start_dir(after->coedge()), coedge_param_dir(to, to_t)) < min_takeover_cosine) {
     return false;
   }
   double const width =

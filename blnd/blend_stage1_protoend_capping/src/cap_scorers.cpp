@@ -22,8 +22,6 @@ namespace qel {
 
 namespace {
 
-constexpr double contact_slack = 1e-5;  // how far a cap may stray past a marched spring
-
 // The first run of a cap's coedges across one blend face. The cap sets out at `first`, and comes back at `last`.
 struct run_across_face {
   ATT_CAP_INFO const* first = nullptr;

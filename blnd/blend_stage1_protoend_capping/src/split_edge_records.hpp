@@ -14,6 +14,7 @@ ATTRIB_EFINT* copy_attrib_efint(ATTRIB_EFINT* original, EDGE* onto);
 // Drops the records that lie beyond the edge, and ties those at its ends to its vertices. A coincident stretch that an
 // end cuts gets a record there.
 void fix_up_efints(ATTRIB_EFINT* attrib);
+// No fix calls this.
 void cap_fix_up_efints(EDGE* edge);
 
 // Of the vertex's records against the face that belong to either edge, keeps the first whose edge still ends there.

@@ -2,6 +2,7 @@
 
 #include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/sheet_open_end.hpp"
 #include "blnd/blend_stage1_protoend_capping/univex_face_step.hpp"
@@ -23,7 +24,6 @@ namespace {
 
 // Far more faces than one end of a blend can cross.
 constexpr int max_passes = 1000;
-constexpr double contact_slack = 1e-5;  // how far a cap may stray past a marched spring
 
 COEDGE const* coedge_leaving_in(FACE const* face, VERTEX const* vertex) {
   std::vector<COEDGE*> const ring = coedges_of(vertex ? vertex->edge() : nullptr);
@@ -113,7 +113,8 @@ struct walker {
 };
 
 // Whether a point of the blend's surface lies on the far side of a contact from the other one. These springs may run
-// either way.
+// either way, so their direction does not tell the sides apart, as it does for the scorers of caps. Where the two all
+// but touch, nothing does.
 bool is_past_contact(QELposition const& point, surface const& blend, curve const& spring, curve const& other) {
   double const t = spring.foot_param(point);
   QELposition const contact = spring.eval_position(t);

@@ -12,6 +12,9 @@ namespace qel {
 // Where to sample a stretch of curve. Symmetric models put their tangencies in the middle.
 inline constexpr double sample_fraction = 0.4371893;
 
+// How many edges that are mere points may follow each other round a loop.
+inline constexpr int max_degenerate_run = 8;
+
 inline double reach_of(EDGE const* edge) { return std::max(QELresabs, edge->get_tolerance()); }
 inline double reach_of(VERTEX const* vertex) { return std::max(QELresabs, vertex->get_tolerance()); }
 inline double reach_of(ENTITY const* entity) {

@@ -20,8 +20,6 @@ namespace qel {
 
 namespace {
 
-constexpr int max_degenerate_run = 8;
-
 bool has_curve(COEDGE const* coedge) { return coedge->edge() && coedge->edge()->geometry(); }
 
 bool is_degenerate(COEDGE const* coedge) {

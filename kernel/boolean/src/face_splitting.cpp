@@ -35,7 +35,6 @@ namespace {
 // it. Its radius is this fraction of the shortest of them.
 constexpr double circle_fraction = 0.05;
 constexpr int circle_iterations = 6;
-constexpr int max_degenerate_run = 8;
 
 bool has_curve(COEDGE const* coedge) { return coedge->edge()->geometry() != nullptr; }
 bool is_point(COEDGE const* coedge) { return !has_curve(coedge) && coedge->start() == coedge->end(); }
