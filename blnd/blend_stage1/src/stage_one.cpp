@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1/stage_one.hpp"
 
 #include <algorithm>
+#include <vector>
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -56,14 +57,56 @@ void lose_own_marks(blend_graph const& graph) {
   }
 }
 
+void note_what_is_outgrown(blend1_data& data) {
+  ATTRIB_BLEND* failed = nullptr;
+  int const failure = data.get_error_msg(0, failed);
+  if (failure == BL_BLEND_TOO_BIG || failure == BL_CANNOT_REORDER) data.outgrown = {failure, failed->owner()};
+}
+
+// The blends of several sequences, if they are constant rounds of one kind. None if there is one sequence, or others.
+std::vector<ATTRIB_FFBLEND*> rounds_of_many_sequences(blend_graph const* graph) {
+  std::vector<ATTRIB_FFBLEND*> rounds;
+  if (!graph || !graph->seqs || !graph->seqs->next) return rounds;
+  for (blend_seq const* seq = graph->seqs; seq; seq = seq->next) {
+    for (blend_edge const* edge : seq->edges()) rounds.push_back(find_ffblend_attrib(edge->edge));
+  }
+  bool const alike = std::ranges::all_of(rounds, [&](ATTRIB_FFBLEND const* round) {
+    return round && is_ATTRIB_CONST_ROUND(round) && round->convex() == rounds.front()->convex();
+  });
+  return alike ? rounds : std::vector<ATTRIB_FFBLEND*>();
+}
+
+// A ball that takes the place of one of them would leave the others out, so each has its own, and they meet as the
+// rounds were to.
+bool switch_each(std::vector<ATTRIB_FFBLEND*> const& rounds, blend1_data& data, BODY* sheet) {
+  if (rounds.front()->suspended()) return false;  // These balls have failed too.
+  std::vector<ATTRIB_BLEND*> replacements;
+  for (ATTRIB_FFBLEND* round : rounds) {
+    if (ATTRIB_BLEND* const made = round->make_ent_ent_blend()) replacements.push_back(made);
+  }
+  if (replacements.size() < rounds.size()) {
+    for (ATTRIB_BLEND* made : replacements) made->lose();
+    return false;
+  }
+  note_what_is_outgrown(data);
+  for (std::size_t i = 0; i < rounds.size(); ++i) {
+    current_blend_graph()->imp_atts(current_blend_graph()->find_sequence(rounds[i]))->add_imp_att(replacements[i]);
+    replacements[i]->set_primary(false);
+    rounds[i]->suspend();
+    rounds[i]->set_error_mess(BL_NARROW_SUPPORT);
+  }
+  for (ATTRIB_BLEND* made : replacements) {
+    process_one_blended_ent(made, current_blend_graph()->find_sequence(made), data, sheet, 0);
+  }
+  return true;
+}
+
 bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
   QEL_TRACE(blend1_module_header, 20, "\n\nAttempting to switch to entity-entity blend:  ");
   ATTRIB_BLEND* replacement = data.make_ent_ent_blend();
   QEL_TRACE(blend1_module_header, 20, "%s", replacement ? "Succeeded: Going for it.\n" : "Failed.\n");
   if (!replacement) return false;
-  ATTRIB_BLEND* failed = nullptr;
-  int const failure = data.get_error_msg(0, failed);
-  if (failure == BL_BLEND_TOO_BIG || failure == BL_CANNOT_REORDER) data.outgrown = {failure, failed->owner()};
+  note_what_is_outgrown(data);
 
   auto const* entity_blend = entity_cast<ATT_BL_ENT>(replacement);
   if (entity_blend && entity_blend->parent_seq()) entity_blend->parent_seq()->from_retry = true;
@@ -251,8 +294,10 @@ sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1
   sheet_faces_result const result = att->make_sheet_faces(data, sheet);
   if (result != sheet_faces_failed) reject_lengthwise_caps(att, sheet);
   if (is_ATTRIB_CONC_BLEND(att)) return result;
-  bool const all_failed = data.tried_all_atts() && data.none_succeeded();
-  return all_failed && switch_to_entity_blend(seq, data) ? sheet_faces_handled : result;
+  if (!data.tried_all_atts() || !data.none_succeeded()) return result;
+  std::vector<ATTRIB_FFBLEND*> const rounds = rounds_of_many_sequences(current_blend_graph());
+  bool const switched = rounds.empty() ? switch_to_entity_blend(seq, data) : switch_each(rounds, data, sheet);
+  return switched ? sheet_faces_handled : result;
 }
 
 sheet_faces_result do_one_blended_ent(blend1_data& data, int index, BODY* sheet) {
