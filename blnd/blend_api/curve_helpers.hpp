@@ -16,7 +16,7 @@ class OrvoOptions;
 class curve;
 
 // One curve along the smooth chain that the first edge belongs to, in that edge's direction, and the two ends of the
-// chain. Variable radii can be laid out along it. It comes with one use, which is the caller's to give up.
+// chain. Variable radii can be laid out along it. Once the edges are marked, delete it with `api_del_entity`.
 outcome api_smooth_edges_to_curve(ENTITY_LIST const& edges, CURVE*& along, EDGE*& first, EDGE*& last,
                                   OrvoOptions* options = nullptr);
 
