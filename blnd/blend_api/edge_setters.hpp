@@ -1,9 +1,10 @@
 // Marking edges for blends, which `api_fix_blends` then makes. A mark replaces the edge's previous one.
 //
 // A setback leaves room for a vertex blend: it is how far short of the edge's start or end the blend meets that. With a
-// stop angle, in degrees, it ends the blend there, square at 90. Without either it does nothing. A setback difference
-// makes the end oblique, unless it is not `set` and so is worked out. With a setback of 0, a stop ends the blend with
-// its edge, if it would go further. A closed edge has no ends, so stops have no effect on it.
+// stop angle, in degrees, it ends the blend there, square at 90; at 180 the cut runs out to the vertex. Without either
+// it does nothing. A setback difference makes the end oblique, unless it is not `set` and so is worked out. With a
+// setback of 0, a stop ends the blend with its edge, if it would go further. A closed edge has no ends, so stops have
+// no effect on it.
 //
 // Each fails for a negative length, for an entry that is no edge, with BL_ON_SH_BNDRY for a free edge of a sheet, and
 // with BL_SETBACK_TOO_LARGE when the setbacks do not fit the edge.

@@ -12,7 +12,8 @@ class FACE;
 class OrvoOptions;
 
 // Rounds edges of solid bodies, with a vertex blend wherever all the edges of a vertex are rounded. A smooth edge is
-// passed over with the warning BL_SMOOTH_EDGE. Fails with API_EMPTY_LIST, with GEOMHUSK_NOT_ON_SOLID, for a negative
+// passed over with the warning BL_SMOOTH_EDGE. A radius of 0 leaves edges as they are: only such corners are rounded,
+// back to a fifth of the length of their edges. Fails with API_EMPTY_LIST, with GEOMHUSK_NOT_ON_SOLID, for a negative
 // radius, and as `api_fix_blends` does.
 outcome api_blend_edges(ENTITY_LIST const& edges, double radius, OrvoOptions* options = nullptr);
 

@@ -52,6 +52,7 @@ class list_of_contacts {
 
  private:
   v_bl_contacts* set_closing(v_bl_contacts slice, blend_end end);
+  std::list<v_bl_contacts>::const_iterator first_beyond(double v) const;
 
   double tolerance_;
   std::list<v_bl_contacts> slices_;

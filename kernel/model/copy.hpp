@@ -27,7 +27,10 @@ ENTITY* copy_entity_contents(ENTITY const* entity);
 void transform_entity(ENTITY* entity, QELtransf const& transform);
 // Gives the body a copy of the other's TRANSFORM, if that has one, for geometry in the other's coordinates.
 void place_like(BODY* body, BODY const* other);
-// Re-expresses the body under a copy of the given transform, or none, without moving it in the world.
+// Fails with BASE_BAD_TRANSFORM if an edge would come out shorter than the resolution, or too long to be worked with.
+void check_edges_scaled(ENTITY const* entity, double scale);
+// Re-expresses the body under a copy of the given transform, or none, without moving it in the world. Such a scale
+// fails.
 void change_body_trans(BODY* body, TRANSFORM const* transform);
 
 outcome api_copy_body(BODY const* body, BODY*& copy, OrvoOptions* options = nullptr);

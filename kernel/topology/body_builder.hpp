@@ -29,6 +29,8 @@ class body_builder {
   // The surface's normal points out.
   FACE* face(surface const& shape, std::vector<ring> const& rings);
   BODY* finish(face_sides sides = single_sided);
+  // Fails with TOPO_BAD_SIZE, leaving nothing, if there is hardly anything between two of the faces.
+  BODY* finish_solid();
 
  private:
   std::vector<FACE*> faces_;

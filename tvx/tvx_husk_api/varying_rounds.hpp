@@ -11,6 +11,7 @@ class OrvoOptions;
 
 outcome api_tvk_vblend(EDGE* in_edge, double radius1, double radius2, OrvoOptions* options = nullptr);
 // Along a chain, the radii at its vertices grow with the length. The first radius is at the start of the first edge.
+// Fails with BL_WRONG_INPUT, naming an edge, when the edges are more than one chain.
 outcome api_tvk_vblend(ENTITY_LIST const& in_edges, double radius1, double radius2, OrvoOptions* options = nullptr);
 
 }  // namespace qel

@@ -42,7 +42,11 @@ outcome api_smooth_edges_to_curve(ENTITY_LIST const& edges, CURVE*& along, EDGE*
 outcome api_make_blend_cross_curve(ATTRIB_BLEND const* blend, double param, std::unique_ptr<curve>& cross,
                                    OrvoOptions* options) {
   return api_frame(
-      {.name = "api_make_blend_cross_curve", .opening = "entering"}, options, [&] { check_entity(blend); },
+      {.name = "api_make_blend_cross_curve", .opening = "entering"}, options,
+      [&] {
+        check_entity(blend);
+        if (!is_a<ATTRIB_BLEND>(static_cast<ENTITY const*>(blend))) sys_error(API_WRONG_ENTITY_TYPE);
+      },
       [&] { J_api_make_blend_cross_curve(blend, param, options); },
       [&] { return outcome(code_of(make_blend_cross_curve(blend, param, cross))); });
 }

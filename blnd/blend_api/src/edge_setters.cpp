@@ -39,6 +39,7 @@ outcome api_set_const_rounds(ENTITY_LIST const& edges, double radius, double sta
         check_edges(edges);
         check_lengths({start_setback, end_setback}, "setback");
         check_obliqueness({start_sb_diff, end_sb_diff}, {start_stop_angle, end_stop_angle});
+        check_named(how, bl_how_map, "how");
       },
       [&] { J_api_set_const_rounds(edges, radius, start_setback, end_setback, options); },
       [&] {
@@ -76,7 +77,7 @@ outcome api_set_var_blends(ENTITY_LIST const& edges, double start_radius, double
         check_lengths({start_radius, end_radius}, "length");
         check_lengths({start_setback, end_setback}, "setback");
         check_edges(edges);
-        if (def_curve) check_entity(def_curve);
+        if (def_curve) check_entity_types(def_curve, {CURVE_TYPE});
         for (EDGE const* end : {first_edge, last_edge}) {
           if (end) check_edge(end);
         }

@@ -117,6 +117,7 @@ outcome api_set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         check_entity(first);
         check_entity(second);
         check_non_neg_length(radius, "length");
+        check_named(convexity, convexity_map, "convexity");
         check_position(help_pos);
       },
       [&] { J_api_set_ee_cr_blend(first, second, convexity == bl_convex, help_pos, radius, options); },
@@ -133,11 +134,13 @@ outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         check_body(body);
         check_entity(first);
         check_entity(second);
+        check_named(convexity, convexity_map, "convexity");
         check_position(help_pos);
         check_savable([&] { def_curve.save_curve(); }, "defining curve");
         for (var_radius const* radius : {first_radius, second_radius}) {
           check_savable([&] { save_radius(radius); }, "radius");
         }
+        if (section) check_range(shape_unknown, shape_chamfer, section->form(), "cross-section");
         check_savable([&] { save_cross_section(section); }, "cross-section");
       },
       [&] { J_api_set_ee_vr_blend(first, second, convexity == bl_convex, help_pos, def_curve, section, options); },
@@ -159,6 +162,7 @@ outcome api_set_inst_blend(BODY* body, ENTITY* entity, blend_transition transiti
       [&] {
         check_body(body);
         check_entity(entity);
+        check_named(transition, transition_map, "transition");
         check_position(position);
       },
       [&] { J_api_set_inst_blend(entity, transition, position, options); },

@@ -12,9 +12,15 @@ namespace {
 
 constexpr double max_bulge = 2.0;
 
-void check_automatic(VERTEX const* vertex, double bulge) {
+void check_kind(bl_continuity continuity, bl_v_property property) {
+  check_named(continuity, continuity_map, "continuity");
+  check_named(property, bl_v_prop_map, "property");
+}
+
+void check_automatic(VERTEX const* vertex, double bulge, bl_continuity continuity, bl_v_property property) {
   check_non_neg_length(bulge, "bulge");
   check_vertex(vertex);
+  check_kind(continuity, property);
 }
 
 }  // namespace
@@ -27,6 +33,7 @@ outcome api_set_vblend(VERTEX* vertex, double bulge, double setback, bl_continui
         check_range(0.0, max_bulge, bulge, "bulge");
         check_vertex(vertex);
         check_finite(setback, "setback");
+        check_kind(continuity, property);
       },
       [&] { J_api_set_vblend(vertex, bulge, setback, vblend_kind::vblend, options); },
       [&] { set_vblend(vertex, bulge, setback, continuity, property); });
@@ -35,7 +42,7 @@ outcome api_set_vblend(VERTEX* vertex, double bulge, double setback, bl_continui
 outcome api_set_vblend_auto(VERTEX* vertex, double bulge, bl_continuity continuity, bl_v_property property,
                             OrvoOptions* options) {
   return api_frame(
-      "api_set_vblend_auto", options, [&] { check_automatic(vertex, bulge); },
+      "api_set_vblend_auto", options, [&] { check_automatic(vertex, bulge, continuity, property); },
       [&] { J_api_set_vblend(vertex, bulge, 0.0, vblend_kind::autosetback, options); },
       [&] { set_vblend_auto(vertex, bulge, continuity, property); });
 }
@@ -43,7 +50,7 @@ outcome api_set_vblend_auto(VERTEX* vertex, double bulge, bl_continuity continui
 outcome api_set_vblend_autoblend(VERTEX* vertex, double bulge, bl_continuity continuity, bl_v_property property,
                                  OrvoOptions* options) {
   return api_frame(
-      "api_set_vblend_autoblend", options, [&] { check_automatic(vertex, bulge); },
+      "api_set_vblend_autoblend", options, [&] { check_automatic(vertex, bulge, continuity, property); },
       [&] { J_api_set_vblend(vertex, bulge, 0.0, vblend_kind::autoblend, options); },
       [&] { set_vblend_autoblend(vertex, bulge, continuity, property); });
 }

@@ -32,6 +32,17 @@ outcome reblend_frame(char const* name, OrvoOptions* options, BODY const* body, 
   return result;
 }
 
+// Gives up what would spoil a sound body. One that was faulty before may still be so beside what was made exact.
+void make_exact(BODY* body, api_step work) {
+  outcome const done = bulletin_block([&] {
+    check_outcome(work());
+    reject_faulty_changes(body);
+  });
+  if (done.ok()) return;
+  if (check_body_validity(body, check_level::geometry).ok()) check_outcome(done);
+  check_outcome(work());
+}
+
 }  // namespace
 
 outcome rq_analyze_reblend(BODY* body) {
@@ -43,16 +54,7 @@ outcome rq_analyze_reblend(BODY* body) {
 outcome rq_calculate_reblend(BODY* body) {
   ATTRIB_RQ_AGGR_REBLEND* const module = find_aggr_reblend(body);
   if (!module) return {};
-  outcome const done = bulletin_block([&] {
-    module->calculate();
-    reject_faulty_changes(body);
-    return outcome();
-  });
-  if (!done.ok()) {
-    // A body that was faulty before may still be so beside what was made exact. One that was sound stays as it was.
-    if (check_body_validity(body, check_level::geometry).ok()) check_outcome(done);
-    module->calculate();
-  }
+  make_exact(body, [&] { module->calculate(); });
   return outcome(module->reblend_ok() ? 0 : API_FAILED);
 }
 
@@ -89,7 +91,7 @@ outcome api_rq_remake_blend_proc_geom(BODY* body, double tolerance) {
       [&] {
         if (!body) return;
         attach_geombuild_attribs(body);
-        remake_blend_geom(body, tolerance);
+        make_exact(body, [&] { remake_blend_geom(body, tolerance); });
       });
 }
 

@@ -1,5 +1,6 @@
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 
+#include <algorithm>
 #include <cmath>
 
 #include "kernel/base/interval.hpp"
@@ -21,11 +22,21 @@ list_of_contacts& list_of_contacts::operator=(list_of_contacts const& other) {
   return *this;
 }
 
+// A march goes on from an end, and may leave tens of thousands of slices.
+std::list<v_bl_contacts>::const_iterator list_of_contacts::first_beyond(double v) const {
+  auto const beyond = [v](v_bl_contacts const& slice) { return slice.v > v; };
+  if (empty() || v - slices_.front().v < slices_.back().v - v) return std::ranges::find_if(slices_, beyond);
+  return std::find_if_not(slices_.rbegin(), slices_.rend(), beyond).base();
+}
+
 v_bl_contacts const* list_of_contacts::locate(double v, double tolerance) const {
+  auto const next = first_beyond(v);
   v_bl_contacts const* nearest = nullptr;
-  for (v_bl_contacts const& slice : slices_) {
+  auto const consider = [&](v_bl_contacts const& slice) {
     if (std::abs(slice.v - v) <= (nearest ? std::abs(nearest->v - v) : tolerance)) nearest = &slice;
-  }
+  };
+  if (next != slices_.begin()) consider(*std::prev(next));
+  if (next != slices_.end()) consider(*next);
   return nearest;
 }
 
@@ -39,7 +50,7 @@ v_bl_contacts* list_of_contacts::add(v_bl_contacts slice) {
     *held = std::move(slice);
     return held;
   }
-  auto const next = std::ranges::find_if(slices_, [&](v_bl_contacts const& each) { return each.v > slice.v; });
+  auto const next = first_beyond(slice.v);
   return &*slices_.insert(next, std::move(slice));
 }
 

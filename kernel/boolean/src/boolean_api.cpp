@@ -81,6 +81,8 @@ void bring_together(BODY* tool, BODY const* blank) {
   if (!(get_owner_transf(tool) == get_owner_transf(blank))) change_body_trans(tool, blank->transform());
 }
 
+void check_type(BOOL_TYPE type) { check_range(UNION, SUBTRACTION, type, "type"); }
+
 void merge_away(ENTITY_LIST const& edges) {
   ENTITY_LIST vertices;
   merge_edge_list(edges, vertices);
@@ -148,6 +150,7 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
       [&] {
         check_body(tool);
         check_body(blank);
+        check_type(type);
       },
       [&] {
         bring_together(tool, blank);
@@ -191,7 +194,12 @@ outcome api_boolean_start(BODY* tool, BODY* blank, OrvoOptions* options) {
 
 outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<FACE* const> blank_faces,
                                   OrvoOptions* options) {
-  outcome const result = api_frame("api_selectively_intersect", options, [&] {
+  auto const check_faces = [&] {
+    for (std::span<FACE* const> const faces : {tool_faces, blank_faces}) {
+      for (FACE const* face : faces) check_face(face);
+    }
+  };
+  outcome const result = api_frame("api_selectively_intersect", options, check_faces, [&] {
     if (!selective_tool) sys_error(BOOL_NOT_STARTED);
     check_entity(selective_tool);
     check_entity(selective_blank);
@@ -212,14 +220,16 @@ outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<F
 }
 
 outcome api_boolean_complete(BOOL_TYPE type, OrvoOptions* options) {
-  return close_selective(api_frame("api_boolean_complete", options, [&] {
-    BODY* const graph = open_graph();
-    check_up_to_date(graph);
-    if (!graph->wire()) sys_error(BOOL_INCONSISTENT_GRAPH);
-    // A face may have changed since it was intersected.
-    if (!is_sound_around(selective_blank, combine(graph, selective_tool, selective_blank, type)))
-      sys_error(BOOL_INVALID_RESULT);
-  }));
+  return close_selective(api_frame(
+      "api_boolean_complete", options, [&] { check_type(type); },
+      [&] {
+        BODY* const graph = open_graph();
+        check_up_to_date(graph);
+        if (!graph->wire()) sys_error(BOOL_INCONSISTENT_GRAPH);
+        // A face may have changed since it was intersected.
+        if (!is_sound_around(selective_blank, combine(graph, selective_tool, selective_blank, type)))
+          sys_error(BOOL_INVALID_RESULT);
+      }));
 }
 
 outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options) {

@@ -2,6 +2,7 @@
 
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
+#include "kernel/model/api_checks.hpp"
 
 namespace qel {
 
@@ -82,6 +83,10 @@ void ATTRIB_GEN_NAME::copy_common(ATTRIB_GEN_NAME const& source, entity_map cons
 
 ATTRIB_GEN_NAME* add_generic_named_attribute(ENTITY* owner, std::string_view name, split_action on_split,
                                              merge_action on_merge, trans_action on_transform, copy_action on_copy) {
+  check_range(lose_on_split, copy_on_split, on_split, "split action");
+  check_range(lose_on_merge, keep_all_on_merge, on_merge, "merge action");
+  check_range(lose_on_transform, keep_on_transform, on_transform, "transform action");
+  check_range(lose_on_copy, copy_on_copy, on_copy, "copy action");
   remove_generic_named_attribute(owner, name);
   return new ATTRIB_GEN_NAME(owner, name, on_split, on_merge, on_transform, on_copy);
 }

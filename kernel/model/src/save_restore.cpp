@@ -134,7 +134,13 @@ std::string read_text(FILE* file) {
   if (!file) sys_error(MODEL_CANNOT_READ);
   std::string text;
   char block[BUFSIZ];
-  while (std::size_t const length = std::fread(block, 1, sizeof block, file)) text.append(block, length);
+  while (std::size_t const length = std::fread(block, 1, sizeof block, file)) {
+    if (text.empty()) {  // A device that is no file may never end.
+      text_reader const start(std::string_view(block, length));
+      expect_word(format_word);
+    }
+    text.append(block, length);
+  }
   if (std::ferror(file)) sys_error(MODEL_CANNOT_READ);
   return text;
 }

@@ -1,6 +1,7 @@
 // Moving entities.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 
 #include "kernel/base/messages/base.hpp"
@@ -12,6 +13,7 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -166,15 +168,25 @@ void reverse_loops(ENTITY_LIST const& contents) {
   for (COEDGE* coedge : reversed) reverse_attrib(coedge);
 }
 
-// The body takes the new transform over.
-void express_under(BODY* body, TRANSFORM* transform) {
+void express_under(BODY* body, std::optional<QELtransf> const& placement) {
   QELtransf change = body->transform() ? body->transform()->transform() : QELtransf();
-  if (transform) change *= transform->transform().inverse();
-  body->set_transform(transform);
+  if (placement) change *= placement->inverse();
+  check_edges_scaled(body, change.scaling());
+  body->set_transform(placement ? new TRANSFORM(*placement) : nullptr);
   transform_entity(body, change);
 }
 
 }  // namespace
+
+void check_edges_scaled(ENTITY const* entity, double scale) {
+  scale = std::abs(scale);  // A negative one mirrors.
+  if (std::abs(scale - 1.0) <= QELresnor) return;
+  auto const measurable = [](double length) { return length > QELresabs && length < d3_large_value; };
+  for (EDGE const* edge : edges_of(entity)) {
+    double const length = edge->geometry() ? edge->length() : 0.0;
+    if (measurable(length) && !measurable(length * scale)) reject_transform("an edge would be too short, or too long");
+  }
+}
 
 void ENTITY::apply_transform(QELtransf const& transform, ENTITY_LIST& done) {
   if (done.contains(this) || (moved_so_far && moved_so_far->contains(this))) return;
@@ -206,14 +218,17 @@ void place_like(BODY* body, BODY const* other) {
 
 void change_body_trans(BODY* body, TRANSFORM const* transform) {
   check_body(body);
-  express_under(body, transform ? new TRANSFORM(transform->transform()) : nullptr);
+  express_under(body, transform ? std::optional(transform->transform()) : std::nullopt);
 }
 
 outcome api_apply_transf(ENTITY* entity, QELtransf const& transform, OrvoOptions* options) {
   return api_frame("api_apply_transf", options, [&] {
     check_entity(entity);
     BODY* const body = entity_cast<BODY>(entity);
-    if (!body) return transform_entity(entity, transform);
+    if (!body) {
+      check_edges_scaled(entity, transform.scaling());
+      return transform_entity(entity, transform);
+    }
     QELtransf const move = similarity(transform);
     if (!body->transform()) return body->set_transform(new TRANSFORM(move));
     body->transform()->set_transform(similarity(body->transform()->transform() * move));
@@ -224,7 +239,7 @@ outcome api_change_body_trans(BODY* body, TRANSFORM const* transform, OrvoOption
   return api_frame("api_change_body_trans", options, [&] {
     check_body(body);
     if (transform) check_entity(transform);
-    express_under(body, transform ? new TRANSFORM(similarity(transform->transform())) : nullptr);
+    express_under(body, transform ? std::optional(similarity(transform->transform())) : std::nullopt);
   });
 }
 

@@ -14,7 +14,11 @@ void check_finite(double value, char const* word) {
 }
 
 void check_finite(QELposition const& position, char const* word) {
-  for (int axis = 0; axis < 3; ++axis) check_finite(position[axis], word);
+  check_finite(position.from_origin().len_sq(), word);
+}
+
+void check_named(int value, enum_table const& names, char const* word) {
+  if (!names.string(value)) sys_error(API_OUT_OF_RANGE, new text_error_info(API_OUT_OF_RANGE, word));
 }
 
 void check_savable(api_step save, char const* word) {

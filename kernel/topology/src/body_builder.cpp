@@ -2,6 +2,11 @@
 
 #include <algorithm>
 
+#include "kernel/base/messages/topology.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/linking.hpp"
 #include "kernel/topology/pcurves.hpp"
@@ -50,6 +55,22 @@ BODY* body_builder::finish(face_sides sides) {
     add_face(shell, *face);
   }
   return new BODY(new LUMP(shell));
+}
+
+BODY* body_builder::finish_solid() {
+  owned_body body(finish());
+  // Few bodies have such edges, so that few pay for the check.
+  auto const is_knife = [](EDGE const* edge) {
+    constexpr double nearly_opposite = -0.999;
+    COEDGE const* const coedge = edge->coedge();
+    return coedge->partner() && dot(coedge_mid_norm(coedge), coedge_mid_norm(coedge->partner())) < nearly_opposite;
+  };
+  if (std::ranges::any_of(edges_of(body.get()), is_knife) &&
+      check_body_validity(body.get(), check_level::geometry).has(fault_kind::faces_intersect)) {
+    body.reset();
+    sys_error(TOPO_BAD_SIZE);
+  }
+  return body.release();
 }
 
 }  // namespace qel

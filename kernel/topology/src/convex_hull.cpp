@@ -94,7 +94,7 @@ BODY* make_hull(std::span<QELposition const> given) {
     }
     builder.face(each.support, {sides});
   }
-  return builder.finish();
+  return builder.finish_solid();
 }
 
 }  // namespace qel

@@ -70,6 +70,7 @@ BODY* make_slab(double x0, double y0, double x1, double y1, std::array<double, 1
 void move_body(BODY* body, QELtransf const& motion) {
   check_body(body);
   if (body->transform()) change_body_trans(body, nullptr);
+  check_edges_scaled(body, motion.scaling());
   transform_entity(body, motion);
 }
 
@@ -118,6 +119,7 @@ outcome api_make_planar_disk(QELposition const& centre, QELunit_vector const& no
 
 BODY* make_sheet_body(FACE* face) {
   check_face(face);
+  if (face->shell()) sys_error(TOPO_BAD_EULER_INPUT);
   return new BODY(new LUMP(new SHELL(face)));
 }
 

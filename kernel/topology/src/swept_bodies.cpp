@@ -110,7 +110,7 @@ BODY* extrude(profile const& outline, double z0, double z1, bool closed) {
   if (!closed) return builder.finish(double_sided);
   builder.face(plane(floor(sides.front().start), -up), {body_builder::reversed(bottom)});
   builder.face(plane(roof(sides.front().start), up), {top});
-  return builder.finish();
+  return builder.finish_solid();
 }
 
 // The profile's first direction leads away from the axis, and its second along it.
@@ -135,7 +135,7 @@ class revolution {
       builder_.face(plane(start_(sides_.front().start), start_.normal()), {start_cap_});
       builder_.face(plane(end_(sides_.front().start), -end_.normal()), {body_builder::reversed(end_cap_)});
     }
-    return builder_.finish();
+    return builder_.finish_solid();
   }
 
  private:

@@ -238,6 +238,15 @@ TEST_F(reblending, a_declared_round_takes_its_new_radius) {
   EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), 1);
 }
 
+TEST_F(reblending, a_declared_round_has_to_fit) {
+  owned_body const body = blended(block_edge);
+  ASSERT_OK(api_set_exp_const_round(face_at(body, {5, 0.6, 9.4}), face_at(body, {5, 7, 10}), face_at(body, {5, 0, 3}),
+                                    12, /*convex=*/true, plane({5, 0, 10}, {1, 0, 0}), /*open_at_start=*/true,
+                                    /*open_at_end=*/true));
+  EXPECT_EQ(api_rq_remake_blend_proc_geom(body.get(), 0.05).error_number(), BL_UNFIN_SHEET);
+  expect_solid(body, block_edge_volume);
+}
+
 // On one support it keeps its spring there, and cuts the other face wherever it meets it.
 TEST_F(reblending, a_round_declared_on_one_support_turns_about_its_spring) {
   owned_body const body = blended(block_edge);

@@ -52,6 +52,24 @@ TEST(misuse, raises) {
          move_body(body, translate_transf({nan, 0, 0}));
        }},
       {"grid of infinite width", TOPO_BAD_SIZE, [&] { repeat_in_grid(body, 2, 1, infinity, 1); }},
+      {"shrunk to nothing", BASE_BAD_TRANSFORM, [&] { move_body(body, scale_transf(1e-12)); }},
+      {"hull of no height", TOPO_BAD_SIZE,
+       [] {
+         make_hull(
+             std::array{QELposition(0, 0, 0), QELposition(9, 0, 0), QELposition(0, 9, 0), QELposition(3, 3, 2e-6)});
+       }},
+      {"prism of no width", TOPO_BAD_SIZE,
+       [] {
+         make_prism({{{0, 0}}, {{9, 0}}, {{5, 2e-6}}}, 0, 1);
+       }},
+      {"face in two bodies", TOPO_BAD_EULER_INPUT, [&] { make_sheet_body(faces_of(body).front()); }},
+      {"no Boolean", API_OUT_OF_RANGE,
+       [&] { check_outcome(api_boolean(shape_from("block 0 0 0 1 1 2").release(), body, static_cast<BOOL_TYPE>(9))); }},
+      {"endless device", MODEL_DAMAGED_FILE,
+       [] {
+         ENTITY_LIST read;
+         check_outcome(api_restore_entity_list_file("/dev/zero", read));
+       }},
       {"combined with itself", TOPO_BAD_EULER_INPUT, [&] { combine_bodies(body, body); }},
       {"transformed by infinity", BASE_BAD_TRANSFORM,
        [&] {

@@ -139,7 +139,7 @@ TEST_F(rounded_edge, needs_positions_that_exist) {
     std::array const positions{QELposition(0, 0, 10), QELposition(5, 0, lost)};
     EXPECT_EQ(api_blend_edges_pos_rad({at(10)}, positions, std::array{1.0, 2.0}).error_number(), API_OUT_OF_RANGE);
     radius_ptr law;
-    EXPECT_FALSE(api_make_radius_pos_rads(at(10), positions, std::array{1.0, 2.0}, law).ok());
+    EXPECT_EQ(api_make_radius_pos_rads(at(10), positions, std::array{1.0, 2.0}, law).error_number(), API_OUT_OF_RANGE);
   }
 }
 

@@ -139,6 +139,8 @@ TEST_F(extended_marks, that_ask_for_nothing_sensible_are_refused) {
   EXPECT_FALSE(api_make_radius_holdline(body.get(), law).ok());
   EXPECT_FALSE(api_set_tvk_blends({edge}, nullptr).ok());
   EXPECT_FALSE(api_set_tvk_blends({}, std::make_unique<var_rad_const>(1)).ok());
+  ENTITY_LIST const opposite{edge, sharp_edge_at(body.get(), edge_mid_pos(edge) + QELvector(0, 20, 0))};
+  EXPECT_EQ(api_tvk_vblend(opposite, 1, 2).error_number(), BL_WRONG_INPUT);
   EXPECT_FALSE(find<ATTRIB_BLEND>(edge));
 }
 

@@ -76,7 +76,7 @@ outcome api_set_tvk_blends(ENTITY_LIST const& edges, std::unique_ptr<var_radius>
         check_non_neg_length(end_setback, "setback");
         if (edges.empty()) sys_error(API_EMPTY_LIST);
         for (ENTITY const* edge : edges) check_edge(edge);
-        if (calibration_curve) check_entity(calibration_curve);
+        if (calibration_curve) check_entity_types(calibration_curve, {CURVE_TYPE});
         for (ENTITY const* optional :
              std::initializer_list<ENTITY const*>{first_side, second_side, start_edge, end_edge, loft_edge}) {
           if (optional) check_edge(optional);
@@ -86,6 +86,7 @@ outcome api_set_tvk_blends(ENTITY_LIST const& edges, std::unique_ptr<var_radius>
         for (var_radius const* radius : {first_radius.get(), second_radius.get()}) {
           check_savable([&] { save_radius(radius); }, "radius");
         }
+        if (section) check_range(shape_unknown, shape_chamfer, section->form(), "cross-section");
         check_savable([&] { save_cross_section(section.get()); }, "cross-section");
       },
       [&] {

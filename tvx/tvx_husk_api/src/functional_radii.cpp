@@ -15,6 +15,7 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/model/value_checks.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "tvx/tvx_husk_api/radius_objects.hpp"
 #include "tvx/tvx_husk_api/src/holdline_path.hpp"
@@ -35,6 +36,11 @@ void check_radii(std::size_t places, std::span<double const> radii) {
   check_array_length(static_cast<int>(radii.size()));
   if (places != radii.size()) sys_error(API_EMPTY_LIST);
   for (double const radius : radii) check_non_neg_length(radius, "rad");
+}
+
+void check_positions(std::span<QELposition const> positions, std::span<double const> radii) {
+  check_radii(positions.size(), radii);
+  for (QELposition const& position : positions) check_finite(position, "position");
 }
 
 outcome follow_params(std::span<double const> params, std::span<double const> radii, radius_end_slopes const& slopes,
@@ -105,7 +111,7 @@ outcome api_make_radius_param_rads_tan(std::span<double const> params, std::span
 outcome api_make_radius_pos_rads(EDGE* edge, std::span<QELposition const> positions, std::span<double const> radii,
                                  radius_ptr& law, radius_end_slopes const& slopes, OrvoOptions* options) {
   return api_frame(
-      "api_make_radius_pos_rads", options, [&] { check_radii(positions.size(), radii); },
+      "api_make_radius_pos_rads", options, [&] { check_positions(positions, radii); },
       [&] { J_api_make_radius_pos_rads(edge, positions, radii, slopes, options); },
       [&]() -> outcome {
         check_edge_geom(edge);
@@ -123,8 +129,8 @@ outcome api_make_radius_pos_rads(CURVE* calibration, std::span<QELposition const
   return api_frame(
       "api_make_radius_pos_rads", options,
       [&] {
-        if (calibration) check_entity(calibration);
-        check_radii(positions.size(), radii);
+        if (calibration) check_entity_types(calibration, {CURVE_TYPE});
+        check_positions(positions, radii);
       },
       [&] { J_api_make_radius_pos_rads(calibration, positions, radii, slopes, options); },
       [&] { return follow_positions(calibration, positions, radii, slopes, NULL_REF, law); });
@@ -136,7 +142,7 @@ outcome api_make_radius_spline_rad(bs3_curve_def const* points, radius_ptr& law,
       "api_make_radius_spline_rad", options,
       [&] {
         if (!points) sys_error(API_FAILED);
-        if (calibration) check_entity(calibration);
+        if (calibration) check_entity_types(calibration, {CURVE_TYPE});
       },
       [&] { J_api_make_radius_spline_rad(points, options); },
       [&]() -> outcome {

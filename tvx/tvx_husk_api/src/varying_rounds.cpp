@@ -6,6 +6,7 @@
 #include "blnd/blend_api/curve_helpers.hpp"
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/deletion.hpp"
@@ -52,7 +53,9 @@ void ease_rounds(ENTITY_LIST edges, double from, double to) {
   for (EDGE const* edge : edges.array<EDGE>()) whole += edge->length();
   if (whole <= QELresmch) return;
   double done = 0.0;
-  for (auto const& [edge, reversed] : sort_edges_with_sense(edges).links) {
+  edge_chain const chain = sort_edges_with_sense(edges);
+  if (!edges.empty()) bl_sys_error(BL_WRONG_INPUT, edges.first());
+  for (auto const& [edge, reversed] : chain.links) {
     double const before = std::lerp(from, to, done / whole);
     done += edge->length();
     double const after = std::lerp(from, to, done / whole);
