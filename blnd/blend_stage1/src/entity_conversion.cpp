@@ -455,7 +455,7 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
     stretch += reduce_to_range(wanted, map.turn, stretch.mid_pt()) - stretch.mid_pt();
     stretch &= wanted;
     int const points = score(own->after(), other->after());
-    if (points > 0 && !stretch.empty()) touches.push_back({map.to_edge(stretch.mid_pt()), points});
+    if (points > 0 && stretch.length() > QELresfit) touches.push_back({map.to_edge(stretch.mid_pt()), points});
     own = own_end;
     other = other_end;
   }
