@@ -336,7 +336,7 @@ std::vector<edge_middle> middles_of(ENTITY_LIST const& edges) {
   return middles;
 }
 
-// What is to be blended later, and where it was.
+// What is to be blended, and where it was.
 struct awaited_edge {
   explicit awaited_edge(EDGE* edge)
       : pieces(edge), path(edge->geometry()->equation().make_copy()), convexity(blend_edge_convexity(edge)) {
@@ -354,16 +354,30 @@ struct awaited_edge {
   edge_convexity_class convexity;
 };
 
+std::vector<awaited_edge> edges_awaited_in(ENTITY const* body, std::string_view group) {
+  std::vector<awaited_edge> awaited;
+  for (EDGE* edge : marked_edges(body, group).array<EDGE>()) awaited.emplace_back(edge);
+  return awaited;
+}
+
+bool is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges) {
+  return awaited.pieces.is_used_up() &&
+         std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE const* edge) { return awaited.goes_on_along(edge); });
+}
+
 void reject_used_up_edges(std::vector<awaited_edge> const& awaited, ENTITY_LIST const& new_edges) {
   for (awaited_edge const& each : awaited) {
-    if (!each.pieces.is_used_up()) continue;
-    if (other_convexity_first::any()) bl_sys_error(BL_UNFIN_SHEET);
-    if (used_up_edges_allowed::any()) continue;
-    if (std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE const* edge) { return each.goes_on_along(edge); })) {
-      note_in_record(&run_record::edges_used_up);
-      bl_sys_error(BL_UNFIN_SHEET);
-    }
+    if (other_convexity_first::any() && each.pieces.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
+    if (used_up_edges_allowed::any() || !is_corner_left(each, new_edges)) continue;
+    note_in_record(&run_record::edges_used_up);
+    bl_sys_error(BL_UNFIN_SHEET);
   }
+}
+
+// One of the first blends may be so wide that it takes the wall of the next with it, whose corner then stays sharp.
+void reject_corners_left(std::vector<awaited_edge> const& blended, ENTITY_LIST const& new_edges) {
+  auto const is_left = [&](awaited_edge const& each) { return is_corner_left(each, new_edges); };
+  if (std::ranges::any_of(blended, is_left)) bl_sys_error(BL_UNFIN_SHEET);
 }
 
 // Blends that use an edge up exactly take its mark with it, though their own edges may carry on just as sharp.
@@ -395,9 +409,10 @@ bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_l
     if (mix.empty()) return false;
     mark_blend_vertices(mix, mix);
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
-    std::vector<awaited_edge> awaited;
-    for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) awaited.emplace_back(edge);
+    std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
+    std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
+    reject_corners_left(made_first, new_edges);
     reject_used_up_edges(awaited, new_edges);
     carry_base_group_over(body, new_edges);
     reject_dropped_blends(put_off, new_edges);
