@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
+#include "blnd/blend_stage1/src/touching_edges.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_geom_var/sequence_preprocessing.hpp"
@@ -217,6 +218,7 @@ BODY* initialise_blend_one(blend1_data& data, bool pre_process) {
     QEL_TRACE(blend1_module_header, 10, "\nUnable to orient double-sided sheet faces");
     return nullptr;
   }
+  if (edges_that_touch_a_blended_one_are_parted()) part_touching_edges(data.att_list);
   bl_merge(data.att_list);
   BODY const* blank = find_blank(data);
   trace_blank("\n!!!! After merge, blend body:\n\n", blank);
