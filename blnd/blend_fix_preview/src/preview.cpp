@@ -154,7 +154,7 @@ double blend_sampler::max_step_at(double t) const {
   if (!law_ || law_->type() != VAR_RAD_FUNCTIONAL) return usual;
   radius_derivs const radius = variable_radius(t);
   double const bend = std::abs(radius.d[1]) / (1.0 + radius.d[0] * radius.d[0]);
-  return bend > QELresnor ? std::min(usual, max_turn_ / bend) : usual;
+  return bend > QELresnor ? std::clamp(max_turn_ / bend, min_step_, usual) : usual;
 }
 
 std::optional<preview_section> blend_sampler::section_at(double t, preview_site const& site) const {

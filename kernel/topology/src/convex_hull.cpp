@@ -69,6 +69,17 @@ std::vector<facet> facets_of(std::span<QELposition const> points) {
   return facets;
 }
 
+// Whether each side of a facet is that of one other too. It is not where points lie so far out that nothing can be told
+// of the planes through them.
+bool close_up(std::vector<facet> const& facets) {
+  std::map<std::pair<int, int>, int> uses;
+  for (facet const& each : facets) {
+    for (std::size_t i = 0; i < each.corners.size(); ++i)
+      ++uses[std::minmax(each.corners[i], each.corners[(i + 1) % each.corners.size()])];
+  }
+  return std::ranges::all_of(uses, [](auto const& use) { return use.second == 2; });
+}
+
 }  // namespace
 
 BODY* make_hull(std::span<QELposition const> given) {
@@ -78,6 +89,7 @@ BODY* make_hull(std::span<QELposition const> given) {
   }
   std::vector<facet> const facets = facets_of(points);
   if (facets.empty()) sys_error(TOPO_FLAT_HULL);
+  if (!close_up(facets)) sys_error(TOPO_BAD_SIZE);
 
   std::vector<VERTEX*> vertices(points.size());
   auto const vertex = [&](int i) { return vertices[i] ? vertices[i] : vertices[i] = body_builder::vertex(points[i]); };

@@ -58,6 +58,11 @@ TEST(misuse, raises) {
          make_hull(
              std::array{QELposition(0, 0, 0), QELposition(9, 0, 0), QELposition(0, 9, 0), QELposition(3, 3, 2e-6)});
        }},
+      {"hull to infinity", TOPO_BAD_SIZE,
+       [] {
+         make_hull(
+             std::array{QELposition(0, 0, 0), QELposition(9, 0, 0), QELposition(0, 1e160, 0), QELposition(3, 3, 5)});
+       }},
       {"prism of no width", TOPO_BAD_SIZE,
        [] {
          make_prism({{{0, 0}}, {{9, 0}}, {{5, 2e-6}}}, 0, 1);
