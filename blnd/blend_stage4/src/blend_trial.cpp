@@ -332,6 +332,19 @@ bool blend_trial::has_varying_section() const {
   });
 }
 
+// Two chamfers along one face have no room side by side. The second may not rest on the first instead, as it could
+// where that has just used up their face.
+bool blend_trial::has_lost_its_face_to_another() const {
+  using enum asked_blend::shape;
+  if (asked_.kind != chamfer_from_edge && asked_.kind != chamfer_by_offsets) return false;
+  return std::ranges::any_of(request_, [&](asked_blend const& other) {
+    if (&other == &asked_ || other.kind != asked_.kind || meet_at_an_end(asked_, other)) return false;
+    return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+      return overlaps(other, side, left_side) || overlaps(other, side, right_side);
+    });
+  });
+}
+
 bool blend_trial::is_covered_by_another() const {
   return std::ranges::any_of(request_, [&](asked_blend const& other) { return covers_this(other) && !is_over(other); });
 }

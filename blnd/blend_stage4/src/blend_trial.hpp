@@ -51,8 +51,9 @@ class blend_trial {
   bool is_in_place() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
-    return (is_near_an_end() && !crosses_another()) || (!has_room() && is_made_elsewhere()) ||
-           is_covered_by_another() || is_past_a_crossing();
+    return (is_near_an_end() && !crosses_another()) ||
+           (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
+           is_past_a_crossing();
   }
   // Whether it is gone since a neighbour that has no stop has run on from that end.
   bool is_run_over_from(blend_end end) const;
@@ -67,6 +68,7 @@ class blend_trial {
   bool is_wide_round(FACE const* face, QELposition const& point, bool nearest) const;
   bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
+  bool has_lost_its_face_to_another() const;
   bool is_covered_by_another() const;
   bool crosses_another() const;
   bool covers_this(asked_blend const& other) const;
