@@ -167,9 +167,10 @@ bool convex_first_by_tangents(VERTEX const* vertex, vertex_survey const& survey)
   return true;
 }
 
-// How many times as long as what the chamfers across both its ends take of it an edge of one convexity is, at the
-// least. With the sizes of all chamfers this shrinks alike for both convexities, so that the order of the two stays.
-double room_left_by_others(std::vector<ENTITY_LIST> const& networks, bool convex) {
+// How many times as long as what the chamfers across its ends take of it an edge of one convexity is, at the least.
+// They cross as many of its ends as are given. With the sizes of all chamfers this shrinks alike for both convexities,
+// so that the order of the two stays.
+double room_left_by_others(std::vector<ENTITY_LIST> const& networks, bool convex, int ends) {
   double least = std::numeric_limits<double>::infinity();
   for (ENTITY_LIST const& network : networks) {
     for (ENTITY const* member : network) {
@@ -188,7 +189,7 @@ double room_left_by_others(std::vector<ENTITY_LIST> const& networks, bool convex
         taken += widest + own->blend_size(true);
         ++crossed_ends;
       }
-      if (crossed_ends == 2) least = std::min(least, edge->length() / taken);
+      if (crossed_ends == ends) least = std::min(least, edge->length() / taken);
     }
   }
   return least;
@@ -207,9 +208,14 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
                           : survey.convex_lead >= 0;
   auto const has_chamfer = [](EDGE const* edge) { return is_chamfer(find<ATTRIB_BLEND>(edge)); };
   if (chamfers_with_less_room_go_first() && std::ranges::all_of(survey.blended, has_chamfer)) {
-    double const convex_room = room_left_by_others(networks, true), concave_room = room_left_by_others(networks, false);
-    bool const known = std::isfinite(convex_room) && std::isfinite(concave_room);
-    if (known && std::fabs(convex_room - concave_room) > QELresfit) convex_first = convex_room < concave_room;
+    // Edges that are crossed at both ends count before all others.
+    for (int const ends : {2, 1}) {
+      double const convex_room = room_left_by_others(networks, true, ends);
+      double const concave_room = room_left_by_others(networks, false, ends);
+      if (!std::isfinite(convex_room) && !std::isfinite(concave_room)) continue;
+      if (!(std::fabs(convex_room - concave_room) <= QELresfit)) convex_first = convex_room < concave_room;
+      break;
+    }
   }
   return convex_first != other_convexity_first::any();
 }
