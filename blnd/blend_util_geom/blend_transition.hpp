@@ -5,7 +5,7 @@
 
 namespace qel {
 
-enum blend_transition { blend_unknown = 0, blend_runout = 1, blend_cap = 2, blend_rollon = 3 };
+enum blend_transition : int { blend_unknown = 0, blend_runout = 1, blend_cap = 2, blend_rollon = 3 };
 
 extern enum_table const transition_map;
 

@@ -14,7 +14,7 @@ inline constexpr int right_support_index = 1;
 enum blend_status { bl_stat_unset = 0, bl_stat_agree = 1, bl_stat_disagree = 2 };
 
 // What a blend does where it runs off its support.
-enum blend_how { bl_how_default = 0, bl_how_cap = 1, bl_how_roll_on = 2, bl_how_error = 3 };
+enum blend_how : int { bl_how_default = 0, bl_how_cap = 1, bl_how_roll_on = 2, bl_how_error = 3 };
 
 enum bl_end_condition {
   bl_end_unset = 0,
@@ -25,10 +25,10 @@ enum bl_end_condition {
   bl_end_unknown = 6
 };
 
-enum bl_continuity { unset_continuity = 0, position_continuous = 1, slope_continuous = 2, curvature_continuous = 3 };
+enum bl_continuity : int { unset_continuity = 0, position_continuous = 1, slope_continuous = 2, curvature_continuous = 3 };
 
 // How stage one is to treat a blended vertex.
-enum bl_v_property {
+enum bl_v_property : int {
   bl_v_unset = 0,
   bl_v_bi_blend = 1,
   bl_v_cusp = 2,
@@ -41,7 +41,7 @@ enum bl_v_property {
 enum bl_v_auto_property { bl_v_auto_unset = 0, bl_v_auto_linear = 1 };
 
 // The convexity of an entity-entity blend, which has no edge to take it from.
-enum bl_convexity { bl_convexity_unknown = 0, bl_convex = 1, bl_concave = 2 };
+enum bl_convexity : int { bl_convexity_unknown = 0, bl_convex = 1, bl_concave = 2 };
 
 constexpr bool is_convex_kind(bl_ed_convexity kind) {
   return kind == bl_ed_convex || kind == bl_ed_convex_smooth || kind == bl_ed_convex_cusp;

@@ -9,7 +9,7 @@ namespace qel {
 
 class QELtransf;
 
-enum cross_section_forms {
+enum cross_section_forms : int {
   shape_unknown = -1,
   shape_circular = 0,
   shape_thumbweights = 1,

@@ -13,7 +13,7 @@
 
 namespace qel {
 
-enum BOOL_TYPE { UNION = 0, INTERSECTION = 1, SUBTRACTION = 2 };
+enum BOOL_TYPE : int { UNION = 0, INTERSECTION = 1, SUBTRACTION = 2 };
 
 // The first stage changes neither body. It returns the graph, which always has an ATTRIB_INTGRAPH, and leaves it in
 // `int_graph` too.

@@ -8,16 +8,16 @@
 
 namespace qel {
 
-enum split_action { lose_on_split = 0, keep_on_split = 1, copy_on_split = 2 };
-enum merge_action {
+enum split_action : int { lose_on_split = 0, keep_on_split = 1, copy_on_split = 2 };
+enum merge_action : int {
   lose_on_merge = 0,
   keep_survivors_on_merge = 1,
   keep_losers_on_merge = 2,
   keep_one_on_merge = 3,
   keep_all_on_merge = 4
 };
-enum trans_action { lose_on_transform = 0, keep_on_transform = 1 };
-enum copy_action { lose_on_copy = 0, keep_on_copy = 1, copy_on_copy = 2 };
+enum trans_action : int { lose_on_transform = 0, keep_on_transform = 1 };
+enum copy_action : int { lose_on_copy = 0, keep_on_copy = 1, copy_on_copy = 2 };
 
 class ATTRIB_GEN_NAME : public ATTRIB {
   QEL_ENTITY_CLASS(ATTRIB_GEN_NAME, ATTRIB, "name_attrib");

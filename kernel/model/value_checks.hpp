@@ -13,6 +13,7 @@ namespace qel {
 void check_finite(double value, char const* word);
 // Nor may it lie so far out that its distance from others is infinite.
 void check_finite(QELposition const& position, char const* word);
+// An enumeration that callers hand in declares its underlying type, or no other number could be told from its own.
 void check_named(int value, enum_table const& names, char const* word);
 // For a curve, a radius law and the like: `save` writes it as it would be saved.
 void check_savable(api_step save, char const* word);
