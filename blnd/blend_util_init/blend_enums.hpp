@@ -25,7 +25,12 @@ enum bl_end_condition {
   bl_end_unknown = 6
 };
 
-enum bl_continuity : int { unset_continuity = 0, position_continuous = 1, slope_continuous = 2, curvature_continuous = 3 };
+enum bl_continuity : int {
+  unset_continuity = 0,
+  position_continuous = 1,
+  slope_continuous = 2,
+  curvature_continuous = 3
+};
 
 // How stage one is to treat a blended vertex.
 enum bl_v_property : int {
