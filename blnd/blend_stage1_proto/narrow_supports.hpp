@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kernel/base/interval.hpp"
+#include "kernel/base/vector.hpp"
 
 namespace qel {
 
@@ -15,6 +16,10 @@ class FACE;
 class VERTEX;
 class blend_edge;
 class support_entity;
+
+// Whether the flat face of the coedge ends on the way from there to a point that a ball touches, as a tooth of a comb
+// does before the next one. Holes in it are no end.
+bool face_ends_before(COEDGE const* coedge, QELposition const& touch);
 
 // True when the proto face is to be abandoned; `replacement` is then the blend that takes over, or null.
 bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement);

@@ -18,6 +18,7 @@
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1/src/resting_ball.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/narrow_supports.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -118,6 +119,7 @@ class ball_search {
   bool rests_on_last_edges() const;
   bool faces_close_in(placement const& ball) const;
   bool section_is_near(placement const& ball) const;
+  bool is_beyond_gap(blend_side side, QELposition const& centre) const;
   void set_face(blend_side side, FACE* face) {
     side == left_side ? att_->set_left_face(face) : att_->set_right_face(face);
   }
@@ -321,11 +323,20 @@ void ball_search::record(placement const& ball) {
   result_centre_ = ball.centre;
 }
 
+bool ball_search::is_beyond_gap(blend_side side, QELposition const& centre) const {
+  COEDGE const* const own = side_coedge(att_->blended_edge(), side);
+  FACE const* const face = att_->side_face(side);
+  return own->face() == face && face_ends_before(own, face->geometry()->equation().find_foot(centre).point);
+}
+
 void ball_search::search(int depth) {
   if (depth >= max_faces_rolled_over || !att_->left_face() || !att_->right_face()) return;
   placement ball;
   left_and_right<point_face_containment> within;
   if (!find_ff_spine(att_, t_, ball.centre, within.left, within.right)) return;
+  for (blend_side const side : {left_side, right_side}) {
+    if (within[side] == point_inside_face && is_beyond_gap(side, ball.centre)) within[side] = point_outside_face;
+  }
   if (within.left == point_inside_face && within.right == point_inside_face) {
     result_ = {att_->left_face(), att_->right_face()};
     result_centre_ = ball.centre;

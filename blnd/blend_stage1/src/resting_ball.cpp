@@ -69,6 +69,18 @@ class exit_chooser {
     return {&record, height, std::fabs(dot(along_, coedge_param_dir(coedge, s))), adjacent, step.len()};
   }
 
+  // Beside a straight edge the face ends where the plane first crosses the loop by which it came in. Holes may lie on
+  // the way there.
+  void drop_what_lies_beyond_a_gap(std::vector<edge_face_int const*>& exits) const {
+    if (!is_linear_edge(entry_.edge)) return;
+    double end = std::numeric_limits<double>::infinity();
+    for (edge_face_int const* exit : exits) {
+      if (coedge_in(face_, exit->edge)->loop() != entry_coedge_->loop()) continue;
+      if (double const way = way_inwards(*exit); way > QELresabs) end = std::min(end, way);
+    }
+    std::erase_if(exits, [&](edge_face_int const* exit) { return way_inwards(*exit) > end + QELresabs; });
+  }
+
   bool prefers(section_exit const& candidate, section_exit const& best) const {
     bool const by_face = sections_leave_a_face_as_it_sees_them();
     bool const same_edge = candidate.record->edge == best.record->edge;
@@ -82,6 +94,8 @@ class exit_chooser {
   }
 
  private:
+  double way_inwards(edge_face_int const& record) const { return dot(record.int_point - entry_.int_point, inwards_); }
+
   FACE const* face_;
   edge_face_int const& entry_;
   double size_;
@@ -277,6 +291,7 @@ edge_face_ptr find_best_edge_int(FACE* face, plane const& section, double size, 
   edge_face_int const* entry = nearest_to(section.root_point, entries);
   if (entry && exits.size() > 1) {
     exit_chooser const chooser(face, *entry, size);
+    chooser.drop_what_lies_beyond_a_gap(exits);
     std::optional<section_exit> chosen;
     for (edge_face_int const* record : exits) {
       if (!record->edge->geometry()) continue;

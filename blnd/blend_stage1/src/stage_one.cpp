@@ -63,12 +63,13 @@ void note_what_is_outgrown(blend1_data& data) {
   if (failure == BL_BLEND_TOO_BIG || failure == BL_CANNOT_REORDER) data.outgrown = {failure, failed->owner()};
 }
 
-// The blends of several sequences, if they are constant rounds of one kind. None if there is one sequence, or others.
-std::vector<ATTRIB_FFBLEND*> rounds_of_many_sequences(blend_graph const* graph) {
+// The blends of edges that meet at corners, if they are constant rounds of one kind, and all there is.
+std::vector<ATTRIB_FFBLEND*> rounds_that_meet(blend_graph const* graph) {
   std::vector<ATTRIB_FFBLEND*> rounds;
-  if (!graph || !graph->seqs || !graph->seqs->next) return rounds;
+  if (!narrow_supports_show_in_the_proto_face() || !graph || !graph->seqs || !graph->seqs->next) return rounds;
   for (blend_seq const* seq = graph->seqs; seq; seq = seq->next) {
-    for (blend_edge const* edge : seq->edges()) rounds.push_back(find_ffblend_attrib(edge->edge));
+    if (seq->first->next || (!seq->start_node && !seq->end_node)) return {};
+    rounds.push_back(find_ffblend_attrib(seq->first->edge));
   }
   bool const alike = std::ranges::all_of(rounds, [&](ATTRIB_FFBLEND const* round) {
     return round && is_ATTRIB_CONST_ROUND(round) && round->convex() == rounds.front()->convex();
@@ -295,7 +296,7 @@ sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1
   if (result != sheet_faces_failed) reject_lengthwise_caps(att, sheet);
   if (is_ATTRIB_CONC_BLEND(att)) return result;
   if (!data.tried_all_atts() || !data.none_succeeded()) return result;
-  std::vector<ATTRIB_FFBLEND*> const rounds = rounds_of_many_sequences(current_blend_graph());
+  std::vector<ATTRIB_FFBLEND*> const rounds = rounds_that_meet(current_blend_graph());
   bool const switched = rounds.empty() ? switch_to_entity_blend(seq, data) : switch_each(rounds, data, sheet);
   return switched ? sheet_faces_handled : result;
 }

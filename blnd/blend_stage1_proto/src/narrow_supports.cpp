@@ -15,7 +15,10 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/boolean/edge_intersections.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -99,6 +102,27 @@ int bl_spring_imprint_chain::is_spurious(blend_edge const* edge) const {
     most = std::max(most, leads_to_end(segment, edge->edge, at_start) + leads_to_end(segment, edge->edge, at_end));
   }
   return most;
+}
+
+bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
+  FACE const* const face = coedge->face();
+  if (!is_PLANE(face->geometry()) || !is_linear_edge(coedge->edge())) return false;
+  edge_foot const beside = closest_point_on_edge(coedge->edge(), touch);
+  QELvector const way = touch - beside.position;
+  auto const is_narrow = [&](COEDGE const* wing) {
+    return distance(wing->edge()->start_pos(), wing->edge()->end_pos()) < way.len();
+  };
+  if (!is_narrow(coedge->previous()) && !is_narrow(coedge->next())) return false;
+  bool coincident = false;
+  edge_face_ptr const crossings = face_edges_approx(face).int_with_plane(
+      plane(beside.position, edge_param_dir(coedge->edge(), beside.param)), coincident);
+  std::vector<COEDGE*> const loop = coedges_of(coedge->loop());
+  for (edge_face_int const& crossing : records_of(crossings)) {
+    double const share = dot(crossing.int_point - beside.position, way) / way.len_sq();
+    if (crossing.edge == coedge->edge() || share < QELresnor || share > 1.0 - QELresnor) continue;
+    if (std::ranges::find(loop, crossing.edge, &COEDGE::edge) != loop.end()) return true;
+  }
+  return false;
 }
 
 bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement) {

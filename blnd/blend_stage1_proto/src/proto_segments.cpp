@@ -4,6 +4,7 @@
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "blnd/blend_attrib/ends_in_loops.hpp"
@@ -154,7 +155,8 @@ class proto_segmenter {
   }
 
   // A face may be wide enough for the ball only past the ends of the edge, as the end of a rib that is flush with its
-  // plate is. The ball is then as much too big as for one that is narrow everywhere.
+  // plate is, or go on only beyond a gap, as over the teeth of a comb. The ball is then as much too big as for one that
+  // is narrow everywhere.
   bool is_past_a_face_beside_edge() const {
     bool const alone = use_edge_ && !graph_edge_->prev && !graph_edge_->next && !start_.section && !end_.section;
     if (!alone || !is_ATTRIB_CONST_ROUND(att_)) return false;
@@ -171,9 +173,16 @@ class proto_segmenter {
       touches = true;
       double const from = std::max(contact->param(), std::min(ends[0], ends[1]));
       double const to = std::min(contact->next()->param(), std::max(ends[0], ends[1]));
-      if (to - from > QELresfit) return false;
+      if (to - from > QELresfit && !is_beyond_gap(support, *spring, {from, to})) return false;
     }
     return touches;
+  }
+
+  bool is_beyond_gap(support_face const* support, curve const& spring, QELinterval const& stretch) const {
+    COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
+    return own->face() == support->face() && std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double share) {
+             return face_ends_before(own, spring.eval_position(stretch.interpolate(share)));
+           });
   }
 
   bool springs_outrun_edge() const {
