@@ -466,7 +466,7 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
     stretch += reduce_to_range(wanted, map.turn, stretch.mid_pt()) - stretch.mid_pt();
     stretch &= wanted;
     int const points = score(own->after(), other->after());
-    if (points > 0 && stretch.length() > QELresfit) touches.push_back({map.to_edge(stretch.mid_pt()), points});
+    if (points > 0 && !stretch.empty()) touches.push_back({map.to_edge(stretch.mid_pt()), points});
     own = own_end;
     other = other_end;
   }
@@ -572,7 +572,8 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   support_entity const* supports = new_ee_ents.on() ? first_supports(this) : nullptr;
   std::vector<double> params;
   if (supports && supports->neighbour()) params = touched_params(*supports, map_to_springs(this, *supports), range);
-  if (params.empty()) params.push_back(range.mid_pt());
+  // Nothing is found where the ball touches its faces at the very ends of the edge only.
+  params.push_back(range.mid_pt());
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
 }
