@@ -66,15 +66,22 @@ double size_curve::unexplained(std::size_t index) const {
   return std::max(low - change, change - high) / least_amount(a, b);
 }
 
+// Whether a size is refused for no good reason between the last one before it that is made and another.
+bool size_curve::lies_in_a_gap(std::size_t index) const {
+  bool needless = false;
+  for (std::size_t i = index + 1; i-- > 0;) {
+    if (trials_[i].made) return needless;
+    needless = needless || !trials_[i].may_be_refused;
+  }
+  return false;
+}
+
 std::vector<curve_break> size_curve::breaks() const {
   std::vector<curve_break> found;
   for (std::size_t i = 0; i + 1 < trials_.size(); ++i) {
     sized_trial const &a = trials_[i], &b = trials_[i + 1];
     if (b.removes_a_feature && !a.removes_a_feature) continue;
-    if (!a.made && b.made &&
-        std::any_of(trials_.begin(), trials_.begin() + static_cast<std::ptrdiff_t>(i),
-                    [](sized_trial const& earlier) { return earlier.made; }))
-      found.push_back({curve_break::gap, a, b});
+    if (b.made && lies_in_a_gap(i)) found.push_back({curve_break::gap, a, b});
     if (a.made && b.made && gap_between(a, b) < same_size &&
         std::abs(b.change - a.change) > least_jump * std::max(a.amount, b.amount))
       found.push_back({curve_break::jump, a, b});

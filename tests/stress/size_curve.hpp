@@ -1,6 +1,7 @@
 // What one request comes to at growing sizes. It must be made up to some size and refused from there on, and what it
 // takes away or adds must grow without a jump. No model of a blend is needed to see that. A feature that stands in the
-// strip of a blend goes with it, from some size on: the one jump that is right.
+// strip of a blend goes with it, from some size on: the one jump that is right. A chamfer that would end on an earlier
+// round is refused, though a larger one may pass that: the one gap that is.
 #pragma once
 
 #include <functional>
@@ -18,6 +19,7 @@ struct sized_trial {
   double amount = 0;               // What was taken away and added, which may make up for each other.
   double nominal = 0;              // What it would be if nothing were in the way.
   std::string error = {};          // Of a refusal.
+  bool may_be_refused = false;     // Also between two sizes that are made.
   bool removes_a_feature = false;  // It warned of that, and the feature was no large part of the body.
 };
 
@@ -40,6 +42,7 @@ class size_curve {
 
  private:
   double unexplained(std::size_t index) const;
+  bool lies_in_a_gap(std::size_t index) const;
 
   std::function<sized_trial(double size)> try_size_;
   std::vector<sized_trial> trials_;  // In the order of their sizes.

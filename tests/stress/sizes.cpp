@@ -10,9 +10,12 @@
 
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/copy.hpp"
+#include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/checker.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -23,6 +26,7 @@
 #include "tests/stress/chains.hpp"
 #include "tests/stress/parts.hpp"
 #include "tests/stress/room.hpp"
+#include "tests/stress/sections.hpp"
 #include "tests/stress/size_curve.hpp"
 
 namespace qel {
@@ -120,6 +124,41 @@ double nominal_change(unsized_request const& wanted, EDGE const* edge, double si
   return section * size * size * edge->length() * (bl_edge_mid_cvx(edge) ? -1 : 1);
 }
 
+// ---- What may be refused
+
+// Whether a line through the point meets the face.
+bool lies_along(QELposition point, QELunit_vector const& direction, double reach, FACE const* face) {
+  constexpr int most_steps = 50;
+  double travelled = 0;
+  for (int step = 0; step < most_steps && travelled < reach; ++step) {
+    double const free = distance(point, find_cls_ptto_face(point, face));
+    if (free < QELresfit) return true;
+    point += free * direction;
+    travelled += free;
+  }
+  return false;
+}
+
+// Whether the face goes over smoothly into a curved one before the foot of the chamfer, which would lie on that.
+bool ends_on_a_round(QELposition const& foot, FACE const* face, double size) {
+  if (distance(foot, find_cls_ptto_face(foot, face)) < QELresfit) return false;
+  QELunit_vector const up = face->geometry()->equation().find_foot(foot, NULL_REF, {}).normal;
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+    FACE const* const next = coedge->partner() ? coedge->partner()->face() : nullptr;
+    return next && next != face && !is_sharp(coedge->edge()) && !is_PLANE(next->geometry()) &&
+           (lies_along(foot, up, size, next) || lies_along(foot, -up, size, next));
+  });
+}
+
+bool ends_on_a_round(EDGE const* edge, double size) {
+  std::optional<blend_section> const section = section_at({edge, true, {size, size}}, 0.5);
+  if (!section) return false;
+  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* coedge) {
+    bool const left = coedge->sense() == FORWARD;
+    return ends_on_a_round(section->feet[left ? 0 : 1], coedge->face(), size);
+  });
+}
+
 class sized_request {
  public:
   sized_request(BODY const* body, unsized_request const& wanted)
@@ -142,6 +181,9 @@ class sized_request {
     trial.made = result.ok();
     if (!trial.made) {
       trial.error = find_err_ident(result.error_number());
+      trial.may_be_refused = wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](auto* each) {
+                               return ends_on_a_round(each, size);
+                             });
       return trial;
     }
     bool const warned = std::ranges::any_of(
