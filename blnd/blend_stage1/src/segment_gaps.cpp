@@ -59,7 +59,7 @@ FACE* face_beyond(segend const& section, blend_side side) {
   intercept const& end = section.side_intercept(side);
   switch (end.si_rel) {
     case si_in_face: return end.face();
-    case si_on_edge: return face_across(end.coedge());
+    case si_on_edge: return end.stays_in_face ? end.coedge()->face() : face_across(end.coedge());
     case si_at_vertex: return face_across(side == left_side ? end.coedge()->previous() : end.coedge());
     case si_along_edge: return end.coedge()->face();
     default: return nullptr;
