@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <limits>
 #include <optional>
 #include <vector>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -47,11 +49,22 @@ bool comes_near(LOOP const* loop, EDGE const* blended, double reach) {
   return false;
 }
 
+// Infinite where nothing tells. On an edge that bends too tightly for its ball, such as one round a corner, the round
+// reaches about as far as on those beside it.
+double reach_of(ENTITY_LIST const& edges) {
+  double farthest = 0.0;
+  for (ENTITY* edge : edges) {
+    double const reach = asked_blends({edge}, chamfer_sizes::from_edge, asked_checks::of_blends).reach();
+    if (std::isfinite(reach) || !is_ATTRIB_CONST_ROUND(find<ATTRIB_BLEND>(edge))) farthest = std::max(farthest, reach);
+  }
+  return farthest > 0.0 ? farthest : std::numeric_limits<double>::infinity();
+}
+
 std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   std::vector<hole> found;
   ENTITY_LIST edges;
   for (ENTITY* entity : blended) edges.add(entity_cast<EDGE>(entity));
-  double const reach = asked_blends(edges, chamfer_sizes::from_edge, asked_checks::of_blends).reach();
+  double const reach = reach_of(edges);
   if (!std::isfinite(reach)) return found;
   ENTITY_LIST known;
   for (EDGE* edge : edges.array<EDGE>()) {
