@@ -67,6 +67,17 @@ std::optional<seen_face> seen_from(asked_blend const& asked, asked_section const
   return seen_face{face, point, distance(point, at.root)};
 }
 
+// A face may end short of the section, and is then seen from one side.
+bool reaches_section(FACE const* face, QELposition point, asked_section const& at, double slack) {
+  constexpr int most_steps = 10;
+  for (int step = 0; step < most_steps; ++step) {
+    double const aside = dot(point - at.root, at.along);
+    if (std::abs(aside) < slack) return true;
+    point = find_cls_ptto_face(point - aside * at.along, face);
+  }
+  return false;
+}
+
 bool is_on_support(asked_blend const& asked, blend_side side, QELposition const& point, double tolerance) {
   return std::ranges::any_of(faces_near(asked.body, box_round(point), tolerance), [&](FACE const* face) {
     return is_of_support(asked, side, face) && point_in_face(point, face) != point_outside_face;
@@ -314,6 +325,7 @@ bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool
   if (nearest && lies_on(shape, place_, tolerance())) return true;
   std::optional<rolled_ball> const ball = ball_of(asked_, shape, point);
   if (!ball || cuts_into_a_support(asked_, at_, *ball)) return false;
+  if (!reaches_section(face, point, at_, roughly * ball->radius)) return false;
   return reaches_both_supports(asked_, at_, *ball) || (nearest && !crosses_another());
 }
 
