@@ -18,6 +18,10 @@ bool one_entity_blend_may_help(ENTITY_LIST const& ents, ENTITY_LIST const& atts,
 BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* sheet, int& n_failed, bool& used_entent,
                              double tol);
 
+// Whether a ball that stands in for the blends of these edges has come to rest between three faces, as an older round
+// may be one, and has gone on from there down other walls. One that was told to roll on may do so.
+bool ball_has_turned_off(ENTITY_LIST const& edges, BODY const* sheet);
+
 // Whether the edges form one tangent chain. `narrow` tells that a blend on it has failed for want of room.
 bool single_smooth_edge_sequence(ENTITY_LIST const& ents, bool& closed, bool& all_rollon, bool& narrow);
 // Parallel or opposed, within the angle that a curve of that curvature turns while it stays within QELresfit.

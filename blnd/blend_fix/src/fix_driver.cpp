@@ -4,6 +4,7 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
@@ -72,6 +73,8 @@ class one_sheet {
 
   run_record run_edge_by_edge() {
     body = blend_stage_one(attributes, pre_process_, &n_failed_);
+    bool const balls_stand_in = std::ranges::any_of(attributes, is_ATT_BL_ENT) && std::ranges::none_of(ents_, is_BODY);
+    if (body && n_failed_ == 0 && balls_stand_in && ball_has_turned_off(ents_, body)) n_failed_ = 1;
     if (failure_behind(n_failed_) && failed_retries_report_the_first_failure()) {
       code_ = failure_behind(n_failed_);
       QELresabs = tol_;

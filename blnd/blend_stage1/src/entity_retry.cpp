@@ -284,7 +284,6 @@ ENTITY_LIST continued(ENTITY_LIST const& chain) {
   return edges;
 }
 
-// One ball may leave the chain, and roll on over an earlier round and down another wall.
 bool has_face_away_from(ENTITY_LIST const& chain, BODY const* sheet) {
   return std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
     if (!face->geometry() || is_SPHERE(face->geometry())) return false;
@@ -301,11 +300,21 @@ bool has_face_away_from(ENTITY_LIST const& chain, BODY const* sheet) {
   });
 }
 
+// One ball may leave the chain, and roll on over an earlier round and down another wall.
+bool leaves(ENTITY_LIST const& chain, BODY const* sheet) {
+  return !is_told_to_roll_on(chain) && has_face_away_from(continued(chain), sheet);
+}
+
 }  // namespace
 
 bool one_entity_blend_may_help(ENTITY_LIST const& ents, ENTITY_LIST const& atts, BODY const* sheet, int n_failed) {
   std::optional<edge_chain> const chain = chain_for_one_ball(ents, atts, n_failed != 0);
   return chain && (!sheet || n_failed != 0 || is_unfinished(sheet, chain->is_on_solid()));
+}
+
+bool ball_has_turned_off(ENTITY_LIST const& edges, BODY const* sheet) {
+  auto const is_round_a_point = [](FACE const* face) { return face->geometry() && is_SPHERE(face->geometry()); };
+  return std::ranges::any_of(faces_of(sheet), is_round_a_point) && leaves(edges, sheet);
 }
 
 BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* sheet, int& n_failed, bool& used_entent,
@@ -326,9 +335,7 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   delete_entity(sheet);
   if (chain->narrow) replacement->set_parent_seq(bl_parent_seq_info(chain->closed, chain->all_rollon, true));
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
-  if (second_sheet && n_failed == 0 && !is_told_to_roll_on(chain->entities) &&
-      has_face_away_from(continued(chain->entities), second_sheet))
-    n_failed = 1;
+  if (second_sheet && n_failed == 0 && leaves(chain->entities, second_sheet)) n_failed = 1;
   for (ENTITY* instruction : over_ridges) instruction->lose();
   return second_sheet;
 }
