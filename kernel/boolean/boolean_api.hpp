@@ -34,6 +34,16 @@ outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<F
 // Finishes from the graph as it stands. Fails if the graph does not part the bodies into what stays and what goes.
 outcome api_boolean_complete(BOOL_TYPE type, OrvoOptions* options = nullptr);
 
+// Forgets a selective Boolean that is still open. An operation that makes its own tool holds one of these: should it
+// fail halfway, the tool is rolled back, and no later call may go on with it.
+class selective_boolean_scope {
+ public:
+  selective_boolean_scope() = default;
+  selective_boolean_scope(selective_boolean_scope const&) = delete;
+  selective_boolean_scope& operator=(selective_boolean_scope const&) = delete;
+  ~selective_boolean_scope();
+};
+
 // Only imprints the graph; both bodies stay.
 outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
 

@@ -61,6 +61,7 @@ outcome cut_with_plane(plane_cut const& cut) {
   annotate(cut.replaced, faces);
   BODY* const tool = make_tool(faces, cut.blank);
 
+  selective_boolean_scope const cutting;
   outcome result = api_boolean_start(tool, cut.blank);
   if (result.ok()) result = api_selectively_intersect(cut.tool_faces, cut.blank_faces);
   if (!result.ok()) return result;

@@ -144,6 +144,8 @@ void hang_wires_in_shell(BODY* graph) {
 
 }  // namespace
 
+selective_boolean_scope::~selective_boolean_scope() { selective_tool = selective_blank = int_graph = nullptr; }
+
 outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* options) {
   outcome const result = api_frame(
       "api_boolean", options,

@@ -2,6 +2,7 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/messages/api.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/save_restore.hpp"
@@ -131,6 +132,14 @@ TEST_F(lost_entities_in_blending, are_in_no_graph) {
     }
   }
   std::ignore = api_terminate_vornic_blending();
+}
+
+// The plane misses the block, and the tool goes with the failed call.
+TEST_F(lost_entities_in_blending, are_no_open_boolean) {
+  FACE* faces[] = {face_at({5, 5, 10})};
+  QELunit_vector const up(0, 0, 1);
+  EXPECT_EQ(api_make_flat_on_faces({5, 5, 10}, 20, &up, faces, 1, body_.get()).error_number(), BL_CHAMF_BAD_GRAPH);
+  EXPECT_EQ(api_selectively_intersect(faces, faces).error_number(), BOOL_NOT_STARTED);
 }
 
 // Its apex is an edge without a curve.

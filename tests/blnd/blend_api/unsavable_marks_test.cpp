@@ -135,7 +135,7 @@ TEST(cast_entities, are_refused) {
   scenarios::started_library const library;
   owned_body const body = shape_from("block 0 0 0 10 10 10");
   ENTITY* const edge = sharp_edge_at(body.get(), {5, 0, 10});
-  auto* const as_curve = static_cast<CURVE*>(edge);
+  auto* const as_curve = reinterpret_cast<CURVE*>(edge);
   radius_ptr law;
   std::array const places{QELposition(0, 0, 10), QELposition(10, 0, 10)};
   std::array const radii{1.0, 2.0};
@@ -145,9 +145,9 @@ TEST(cast_entities, are_refused) {
       API_WRONG_ENTITY_TYPE);
   EXPECT_EQ(api_make_radius_pos_rads(as_curve, places, radii, law).error_number(), API_WRONG_ENTITY_TYPE);
   std::unique_ptr<curve> section;
-  EXPECT_EQ(api_make_blend_cross_curve(static_cast<ATTRIB_BLEND*>(edge), 5, section).error_number(),
+  EXPECT_EQ(api_make_blend_cross_curve(reinterpret_cast<ATTRIB_BLEND*>(edge), 5, section).error_number(),
             API_WRONG_ENTITY_TYPE);
-  FACE* const as_face = static_cast<FACE*>(edge);
+  FACE* const as_face = reinterpret_cast<FACE*>(edge);
   EXPECT_EQ(api_selectively_intersect({&as_face, 1}, {&as_face, 1}).error_number(), API_NOT_FACE);
 }
 

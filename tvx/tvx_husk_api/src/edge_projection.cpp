@@ -110,6 +110,7 @@ BODY* curtain_beside(curve& path, double extension, double dist, blend_side side
 
 bool imprint_on_face(BODY* curtain, BODY* blank, FACE* face) {
   FACE* const knife = faces_of(curtain).front();
+  selective_boolean_scope const drawing;
   check_outcome(api_boolean_start(curtain, blank));
   check_outcome(api_selectively_intersect({&knife, 1}, {&face, 1}));
   bool const met = int_graph->wire();
