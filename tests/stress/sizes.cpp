@@ -10,7 +10,6 @@
 
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/geometry/surface.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
@@ -126,36 +125,34 @@ double nominal_change(unsized_request const& wanted, EDGE const* edge, double si
 
 // ---- What may be refused
 
-// Whether a line through the point meets the face.
-bool lies_along(QELposition point, QELunit_vector const& direction, double reach, FACE const* face) {
+// Whether a chamfer, whose foot may be anywhere at the given distance straight across from the edge, has it on the
+// face.
+bool ends_on(FACE const* face, EDGE const* edge, QELposition foot) {
   constexpr int most_steps = 50;
-  double travelled = 0;
-  for (int step = 0; step < most_steps && travelled < reach; ++step) {
-    double const free = distance(point, find_cls_ptto_face(point, face));
-    if (free < QELresfit) return true;
-    point += free * direction;
-    travelled += free;
+  QELposition const root = edge_mid_pos(edge);
+  QELunit_vector const along = edge_mid_dir(edge);
+  double const size = distance(root, foot);
+  for (int step = 0; step < most_steps; ++step) {
+    QELposition const nearest = find_cls_ptto_face(foot, face);
+    QELvector const way = nearest - root;
+    foot = root + size * normalise(way - dot(way, along) * along);
+    if (distance(foot, nearest) < QELresfit) return true;
   }
   return false;
 }
 
-// Whether the face goes over smoothly into a curved one before the foot of the chamfer, which would lie on that.
-bool ends_on_a_round(QELposition const& foot, FACE const* face, double size) {
-  if (distance(foot, find_cls_ptto_face(foot, face)) < QELresfit) return false;
-  QELunit_vector const up = face->geometry()->equation().find_foot(foot, NULL_REF, {}).normal;
-  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
-    FACE const* const next = coedge->partner() ? coedge->partner()->face() : nullptr;
-    return next && next != face && !is_sharp(coedge->edge()) && !is_PLANE(next->geometry()) &&
-           (lies_along(foot, up, size, next) || lies_along(foot, -up, size, next));
-  });
-}
-
+// Whether the face beside the edge is too narrow, and goes over smoothly into a curved one on which the chamfer would
+// end.
 bool ends_on_a_round(EDGE const* edge, double size) {
   std::optional<blend_section> const section = section_at({edge, true, {size, size}}, 0.5);
   if (!section) return false;
-  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* coedge) {
-    bool const left = coedge->sense() == FORWARD;
-    return ends_on_a_round(section->feet[left ? 0 : 1], coedge->face(), size);
+  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+    QELposition const& foot = section->feet[side->sense() == FORWARD ? 0 : 1];
+    return !ends_on(side->face(), edge, foot) && std::ranges::any_of(coedges_of(side->face()), [&](COEDGE const* far) {
+      FACE const* const next = far->partner() ? far->partner()->face() : nullptr;
+      return next && next != side->face() && !is_sharp(far->edge()) && !is_PLANE(next->geometry()) &&
+             ends_on(next, edge, foot);
+    });
   });
 }
 
