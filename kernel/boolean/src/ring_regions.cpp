@@ -29,11 +29,17 @@ constexpr int undecided = -1;
 // It takes more than these to be worth a tree of the rings.
 constexpr int few_drawings = 4;
 
+// The limits of a torus do not bind its faces.
+bool closes_both_ways(surface_chart const& chart) {
+  return chart.period(u_direction) > 0.0 && chart.period(v_direction) > 0.0;
+}
+
 class ring_sorter {
  public:
   ring_sorter(FACE const* face, std::vector<face_ring> const& rings)
       : face_(face),
         shape_(face->geometry()->equation()),
+        has_handle_(closes_both_ways(surface_chart(shape_))),
         rings_(rings),
         domains_(rings.size()),
         home_(rings.size(), undecided) {}
@@ -54,7 +60,7 @@ class ring_sorter {
     }
     regions_.resize(loops_in_.size());
     for (int index = 0; index < std::ssize(rings_); ++index) regions_[home_[index]].push_back(index);
-    for (std::size_t i = 0; has_handle() && i < regions_.size(); ++i) split_off_band(i);
+    for (std::size_t i = 0; has_handle_ && i < regions_.size(); ++i) split_off_band(i);
     return std::move(regions_);
   }
 
@@ -100,12 +106,6 @@ class ring_sorter {
     return drawings;
   }
 
-  // The limits of a torus do not bind its faces.
-  bool has_handle() const {
-    surface_chart const chart(shape_);
-    return chart.period(u_direction) > 0.0 && chart.period(v_direction) > 0.0;
-  }
-
   face_domain::ring coedges(int ring) const {
     std::vector<COEDGE*> const all =
         rings_[ring].intact_loop ? coedges_of(rings_[ring].intact_loop) : rings_[ring].coedges;
@@ -120,13 +120,13 @@ class ring_sorter {
   }
 
   std::pair<int, int> turns(int ring) { return {left_of(ring).turns(0), left_of(ring).turns(1)}; }
-  bool runs_round(int ring) { return has_handle() && turns(ring) != std::pair(0, 0); }
+  bool runs_round(int ring) { return has_handle_ && turns(ring) != std::pair(0, 0); }
 
   QELposition const& point_of(int ring) {
     if (!points_.contains(ring)) {
       LOOP const* const intact = rings_[ring].intact_loop;
       COEDGE const* const coedge = intact ? intact->start() : rings_[ring].coedges.front();
-      points_[ring] = intact && !has_handle()
+      points_[ring] = intact && !has_handle_
                           ? coedge->start()->position()
                           : coedge_param_pos(coedge, coedge->param_range().interpolate(sample_fraction));
     }
@@ -253,6 +253,7 @@ class ring_sorter {
 
   FACE const* face_;
   surface const& shape_;
+  bool const has_handle_;
   std::vector<face_ring> const& rings_;
   std::vector<std::unique_ptr<face_domain>> domains_;
   std::unordered_map<int, QELposition> points_;
