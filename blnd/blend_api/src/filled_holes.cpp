@@ -87,11 +87,12 @@ filled_hole places_in(hole const& each) {
   filled_hole places;
   ENTITY_LIST rims;
   for (LOOP const* mouth : each.mouths) {
+    std::vector<QELposition>& at_mouth = places.at_mouths.emplace_back();
     for (COEDGE const* coedge : ring_of(mouth->start())) {
       EDGE* const rim = coedge->edge();
       rims.add(rim);
       for (double const share : {0.0, 0.25, 0.5, 0.75})
-        places.at_mouths.push_back(edge_param_pos(rim, rim->param_range().interpolate(share)));
+        at_mouth.push_back(edge_param_pos(rim, rim->param_range().interpolate(share)));
     }
   }
   for (FACE const* face : each.faces.array<FACE>()) {
@@ -100,6 +101,12 @@ filled_hole places_in(hole const& each) {
     }
   }
   return places;
+}
+
+QELposition middle_of(std::vector<QELposition> const& points) {
+  QELvector sum;
+  for (QELposition const& point : points) sum += point - points.front();
+  return points.front() + sum / static_cast<double>(points.size());
 }
 
 point_containment beyond_surface(bool convex) { return convex ? point_outside : point_inside; }
@@ -152,11 +159,13 @@ std::vector<filled_hole> fill_holes_near(ENTITY_LIST const& blended, bool convex
   if (filled.empty()) return filled;
   solid_classifier const whole(faces_of(get_owning_body(blended.first())));
   for (filled_hole const& each : filled) {
-    for (auto const* places : {&each.at_mouths, &each.inside}) {
-      for (QELposition const& place : *places) {
+    auto const reject_outside = [&](std::vector<QELposition> const& places) {
+      for (QELposition const& place : places) {
         if (whole.classify(place) == beyond_surface(convex)) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
       }
-    }
+    };
+    std::ranges::for_each(each.at_mouths, reject_outside);
+    reject_outside(each.inside);
   }
   return filled;
 }
@@ -166,7 +175,14 @@ void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* ble
   solid_classifier const left(faces_of(blended));
   auto const is_gone = [&](QELposition const& place) { return left.classify(place) == beyond_surface(convex); };
   for (filled_hole const& each : filled) {
-    if (std::ranges::any_of(each.at_mouths, is_gone)) continue;
+    bool reached = false;
+    for (std::vector<QELposition> const& at_mouth : each.at_mouths) {
+      reached |= std::ranges::any_of(at_mouth, is_gone);
+      QELposition const centre = middle_of(at_mouth);
+      if (std::ranges::all_of(at_mouth, is_gone) && !is_gone(centre))
+        bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, centre);
+    }
+    if (reached) continue;
     auto const broken = std::ranges::find_if(each.inside, is_gone);
     if (broken != each.inside.end()) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, *broken);
   }

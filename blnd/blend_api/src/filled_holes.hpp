@@ -35,14 +35,16 @@ bool holes_are_near(ENTITY_LIST const& blended);
 
 // Some places where a hole was.
 struct filled_hole {
-  std::vector<QELposition> at_mouths, inside;
+  std::vector<std::vector<QELposition>> at_mouths;
+  std::vector<QELposition> inside;
 };
 
 // Raises BL_UNFIN_SHEET if anything in a hole stands out of it, as a pin may, for that does not come back with the
 // hole.
 std::vector<filled_hole> fill_holes_near(ENTITY_LIST const& blended, bool convex);
 
-// Raises BL_UNFIN_SHEET if a blend has not come to a hole at its mouth, but through its wall.
+// Raises BL_UNFIN_SHEET if a blend has not come to a hole at its mouth, but through its wall, or if its ball rests on
+// nothing but what fills the hole.
 void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* blended, bool convex);
 
 }  // namespace qel
