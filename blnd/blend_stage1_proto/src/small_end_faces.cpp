@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
@@ -48,6 +50,10 @@ class end_side {
       if (leaves(contact) && crosses(contact, wing_)) return contact;
     }
     return nullptr;
+  }
+
+  bool is_at_far_end(blend_int const* contact) const {
+    return same_point(contact->point(), wing_->edge()->other_vertex(vertex_)->position());
   }
 
   struct crossing {
@@ -107,12 +113,14 @@ class end_side {
   bool forwards_ = false;   // along the loop, away from the blended edge
 };
 
-// Whether the two faces of the edge have another edge in common.
-bool meet_again(EDGE const* edge) {
+std::vector<EDGE*> other_edges_between_faces_of(EDGE const* edge) {
   COEDGE const* const own = edge->coedge();
-  return std::ranges::any_of(coedges_of(own->face()), [&](COEDGE const* coedge) {
-    return coedge != own && coedge->partner() && coedge->partner()->face() == own->partner()->face();
-  });
+  std::vector<EDGE*> found;
+  for (COEDGE const* coedge : coedges_of(own->face())) {
+    if (coedge != own && coedge->partner() && coedge->partner()->face() == own->partner()->face())
+      found.push_back(coedge->edge());
+  }
+  return found;
 }
 
 }  // namespace
@@ -124,7 +132,20 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
   if (!end_face || end_face != far_side.end_face() || !end_face->geometry()) return;
   blend_int* near = near_side.contact_on_wing();
   blend_int* far = far_side.contact_on_wing();
-  if (!near == !far) return;
+  if (near && far) return;
+  // One that is just as wide or high as the end face is past it too.
+  if (near && near_side.is_at_far_end(near)) near = nullptr;
+  if (far && far_side.is_at_far_end(far)) far = nullptr;
+  std::vector<EDGE*> const beyond = other_edges_between_faces_of(edge);
+  auto const stop_square = [&] {
+    make_stopped_endcap(edge, end, 0.0, 0.0, square_stop, proto_face, near_support, far_support, spine,
+                        /*convex=*/false, blend_surface);
+  };
+  if (!near && !far) {
+    // The blend is both wider and higher than a bump, which it would swallow to go on along the edge behind that.
+    if (!beyond.empty() && std::ranges::none_of(beyond, find_ffblend_attrib)) stop_square();
+    return;
+  }
 
   QELunit_vector const onwards = end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
   end_side const& open_side = near ? far_side : near_side;
@@ -134,9 +155,7 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
     return;
   if (!crossing) {
     // The blend is wider than a post, and nothing of that could close it. Behind a post in a corner, there is a wall.
-    if (!meet_again(edge)) return;
-    make_stopped_endcap(edge, end, 0.0, 0.0, square_stop, proto_face, near_support, far_support, spine,
-                        /*convex=*/false, blend_surface);
+    if (!beyond.empty()) stop_square();
     return;
   }
   (near ? far : near) = open_side.support()->request_int(crossing->param);
