@@ -165,8 +165,11 @@ class edge_face_search {
 
  private:
   std::vector<ball_candidate> candidates(QELposition const& wanted, QELunit_vector const& normal) const {
-    // A ball at the very end of the half circle counts, however the body is turned.
-    double const quarter_turn = std::numbers::pi / 2 + QELresabs / circle_.major_axis_length();
+    // A ball at the very end of the half circle counts, however the body is turned. Just below an acute corner it may
+    // lie a little beyond, up to where it would touch the face at the corner itself.
+    QELunit_vector const square = normalise(offset_ * normal);
+    double const at_corner = std::acos(std::clamp(dot(square, normalise(circle_.major_axis)), -1.0, 1.0));
+    double const quarter_turn = std::max(std::numbers::pi / 2, at_corner) + QELresabs / circle_.major_axis_length();
     std::vector<ball_candidate> found;
     curve_surf_list const hits =
         int_ell_pla(circle_, plane(wanted, normal), curve_bounds(QELinterval(-quarter_turn, quarter_turn)));
