@@ -31,7 +31,7 @@ outcome api_boolean_start(BODY* tool, BODY* blank, OrvoOptions* options = nullpt
 outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<FACE* const> blank_faces,
                                   OrvoOptions* options = nullptr);
 
-// Finishes from the graph as it stands. Fails if the graph does not part the bodies into what stays and what goes.
+// Finishes from the graph as it stands. Fails if that does not part what stays from what goes, or a body was moved.
 outcome api_boolean_complete(BOOL_TYPE type, OrvoOptions* options = nullptr);
 
 // Forgets a selective Boolean that is still open. An operation that makes its own tool holds one of these: should it

@@ -51,8 +51,8 @@ extern BODY* int_graph;
 // The edges that are connected to a wire's first, which comes first.
 std::vector<EDGE*> graph_edges_of(WIRE const* wire);
 
-// Whether all that the graph refers to in the two bodies is still there. An application may change them, or delete one,
-// between the stages.
+// Whether all that the graph refers to in the two bodies is still there, and the bodies stand to each other as they
+// did. An application may change or move them, or delete one, between the stages.
 bool is_up_to_date(BODY const* graph);
 
 // Deletes all edges of the graph but these, and the wires that are left empty.

@@ -159,9 +159,11 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
         for (BODY const* body : {tool, blank}) {
           if (body->lump() && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
         }
+        // Half-spaces may cut, but leave no solid of their own.
+        bool const is_endless = !get_body_box(tool).finite() || !get_body_box(blank).finite();
         auto const [graph, is_doubtful] = intersect_whole_bodies(tool, blank);
         ENTITY_LIST const cut_faces = combine(graph, tool, blank, type, is_doubtful);
-        if (!(is_doubtful ? check_body_validity(blank).ok() : is_sound_around(blank, cut_faces)))
+        if (!(is_doubtful || is_endless ? check_body_validity(blank).ok() : is_sound_around(blank, cut_faces)))
           sys_error(BOOL_INVALID_RESULT);
       });
   int_graph = nullptr;
@@ -214,6 +216,7 @@ outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<F
       pairs.push_back({tool_faces[i], blank_faces[i]});
     }
     drop_open_graph();
+    bring_together(selective_tool, selective_blank);
     BODY* const graph = bool_stage_one_selective(selective_tool, selective_blank, pairs);
     new ATTRIB_OPEN_BOOLEAN(graph, std::move(pairs));
   });

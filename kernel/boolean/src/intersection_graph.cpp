@@ -5,6 +5,7 @@
 
 #include "kernel/base/debug.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {
@@ -54,6 +55,12 @@ bool refers_to_lost(EDGE const* edge) {
          std::ranges::any_of(coedges_of_both_bodies(edge), [](COEDGE const* coedge) { return refers_to_lost(coedge); });
 }
 
+// The bodies had the same transform when they were intersected.
+bool have_parted(EDGE const* edge) {
+  auto const* const record = find<ATTRIB_INTEDGE>(edge);
+  return !(get_owner_transf(record->body_entity()) == get_owner_transf(record->tool_entity()));
+}
+
 // Links each coedge of the edge to the first one round its end vertex that stays.
 void link_past_dropped(EDGE const* edge, ENTITY_LIST const& kept) {
   for (COEDGE* coedge : coedges_of_both_bodies(edge)) {
@@ -68,7 +75,8 @@ void link_past_dropped(EDGE const* edge, ENTITY_LIST const& kept) {
 
 bool is_up_to_date(BODY const* graph) {
   return std::ranges::none_of(wires_of(graph), [](WIRE const* wire) {
-    return std::ranges::any_of(graph_edges_of(wire), [](EDGE const* edge) { return refers_to_lost(edge); });
+    return std::ranges::any_of(graph_edges_of(wire),
+                               [](EDGE const* edge) { return refers_to_lost(edge) || have_parted(edge); });
   });
 }
 

@@ -46,6 +46,11 @@ graph_sketch sketch_in_full(BODY const* tool, BODY const* blank) {
   return finder.find();
 }
 
+// The box of a half-space is that of its plane, and tells nothing of what it holds.
+bool may_be_inside(QELbox const& shell, QELbox const& solid) {
+  return !solid.finite() || (shell.finite() && (solid && shell));
+}
+
 // Shells that the graph does not reach are left out unless they are to be classified.
 BODY* finish_graph(graph_sketch sketch, BODY* tool, BODY* blank, bool classify) {
   std::array<ENTITY_LIST, 2> cut;
@@ -63,7 +68,7 @@ BODY* finish_graph(graph_sketch sketch, BODY* tool, BODY* blank, bool classify) 
     std::optional<shell_locator> locator;
     for (SHELL* shell : classify ? shells_of(bodies[side]) : cut[side].array<SHELL>()) {
       face_body_rel relation = cut[side].contains(shell) ? face_body_unknown : face_body_outside;
-      if (relation == face_body_outside && classify && (other_box && get_shell_box(shell))) {
+      if (relation == face_body_outside && classify && may_be_inside(get_shell_box(shell), other_box)) {
         if (!locator) locator.emplace(other);
         relation = locator->relation_of(shell);
       }

@@ -99,8 +99,8 @@ TEST_F(lost_entities_in_blending, nothing_marked) {
 // A graph that two bodies meet in outlives them, and changes to them.
 TEST_F(lost_entities_in_blending, are_in_no_graph) {
   ASSERT_OK(api_initialize_vornic_blending());
-  enum change { no_tool, no_blank, rounded, drilled };
-  for (change const each : {no_tool, no_blank, rounded, drilled}) {
+  enum change { no_tool, no_blank, rounded, drilled, moved };
+  for (change const each : {no_tool, no_blank, rounded, drilled, moved}) {
     for (bool const selective : {true, false}) {
       SCOPED_TRACE(testing::Message() << "change " << each << (selective ? ", selective" : ""));
       owned_body blank = shape_from("block 0 0 0 10 10 10"), tool = shape_from("block 3 -1 5 12 7 12");
@@ -121,6 +121,7 @@ TEST_F(lost_entities_in_blending, are_in_no_graph) {
       if (each == no_blank) blank.reset();
       if (each == rounded) check_outcome(api_blend_edges({sharp_edge_at(blank.get(), {5, 0, 10})}, 1));
       if (each == drilled) check_outcome(api_subtract(shape_from("cylinder 7 7 -1 7 7 12 2").release(), blank.get()));
+      if (each == moved) check_outcome(api_apply_transf(tool.get(), translate_transf({1, 0, 0})));
       std::string const before = blank ? save_to_string(blank.get()) : "";
       outcome const done =
           selective ? api_boolean_complete(SUBTRACTION) : api_tvk_imprint(graph, ENTITY_LIST(edges_of(graph)));

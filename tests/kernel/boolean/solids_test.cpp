@@ -14,6 +14,7 @@
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "tests/support/expectations.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -105,6 +106,31 @@ TEST(Boolean, CopesWithCoincidenceAndTangency) {
     }
   }
   EXPECT_EQ(live_entity_count(), entities);
+}
+
+// An unbounded plane has one side for its inside. It cuts like a solid, but no solid holds all of one.
+TEST(Boolean, CutsByHalfSpaces) {
+  struct {
+    double height;
+    QELunit_vector outside;
+    double common_volume;
+  } const cases[] = {
+      {3, {0, 0, 1}, 300}, {-1, {0, 0, -1}, 1000}, {-1, {0, 0, 1}, 0},      {0, {0, 0, -1}, 1000},
+      {10, {0, 0, -1}, 0}, {11, {0, 0, 1}, 1000},  {-11, {1, 2, -3}, 1000}, {-11, {-1, -2, 3}, 0},
+  };
+  for (auto const& each : cases) {
+    for (BOOL_TYPE const type : {UNION, INTERSECTION, SUBTRACTION}) {
+      SCOPED_TRACE(testing::Message() << "height " << each.height << ", type " << type);
+      FACE* wall = nullptr;
+      ASSERT_TRUE(api_make_planar_disk({0, 0, each.height}, each.outside, 0, wall, true).ok());
+      owned_body half(make_sheet_body(wall)), block = shape_from("block 0 0 0 10 10 10");
+      outcome const result = api_boolean(half.get(), block.get(), type);
+      EXPECT_EQ(result.ok(), type != UNION) << result.message();
+      if (!result.ok()) continue;
+      std::ignore = half.release();
+      expect_solid(block, type == INTERSECTION ? each.common_volume : 1000 - each.common_volume);
+    }
+  }
 }
 
 TEST(Boolean, MakesSolidsThatTouchThemselves) {
