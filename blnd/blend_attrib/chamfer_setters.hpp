@@ -21,7 +21,7 @@ void set_const_chamfers(ENTITY_LIST const& edges, double left_range, double righ
 void set_const_chamfer(ENTITY* entity, double left_range, double right_range);
 
 // Declares an existing face to be a chamfer between two supports; the ranges are in the body's own coordinates. False,
-// with nothing changed, when an argument is missing.
+// with nothing changed, when an argument is missing, or the face is to rest on itself.
 bool set_exp_const_chamfer(FACE* face, FACE* left_face, FACE* right_face, opt_ref<double const> left_range,
                            opt_ref<double const> right_range, opt_ref<bool const> convex,
                            opt_ref<plane const> mid_plane);

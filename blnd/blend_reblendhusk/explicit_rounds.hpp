@@ -9,7 +9,7 @@ class QELposition;
 class plane;
 
 // Replaces any blend declared on the face. The radius is in the body's own coordinates. False, with nothing changed,
-// when a face is missing.
+// when a face is missing, or is to rest on itself.
 bool set_exp_const_round(FACE* face, FACE* left_face, FACE* right_face, double radius, bool convex,
                          plane const& mid_plane, bool open_at_start, bool open_at_end);
 

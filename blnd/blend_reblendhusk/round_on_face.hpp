@@ -41,7 +41,7 @@ class ATTRIB_CO_RO_FBLEND final : public ATTRIB_FBLEND {
 };
 QEL_ENTITY_NAMES(ATTRIB_CO_RO_FBLEND);
 
-// Replaces any blend declared on the face. False, with nothing changed, when a face is missing.
+// Replaces any blend declared on the face. False, with nothing changed, when a face is missing or its own support.
 bool set_exp_co_ro_fbl(FACE* face, FACE* support, bool support_on_left, double radius, bool convex,
                        plane const& mid_plane, bool open_at_start, bool open_at_end);
 

@@ -59,7 +59,8 @@ bool set_exp_const_chamfer(FACE* face, FACE* left_face, FACE* right_face, opt_re
   if (convex) TRACE_DECISION("\n\tcvxty ", *convex);
   if (mid_plane) TRACE_DECISION("\n\tmid_plane ", *mid_plane);
 
-  bool const complete = face && left_face && right_face && left_range && right_range && convex && mid_plane;
+  bool const complete = face && left_face && right_face && face != left_face && face != right_face && left_range &&
+                        right_range && convex && mid_plane;
   if (complete) declare_chamfer(face, left_face, right_face, *left_range, *right_range, *convex, *mid_plane);
   TRACE_RESULT("\n\tset_exp_const_chamfer returning ", complete, "\n");
   return complete;

@@ -15,7 +15,7 @@ bool set_exp_const_round(FACE* face, FACE* left_face, FACE* right_face, double r
   TRACE_DECISION("\n\nset_exp_const_round called for face ", face, "\n\tleft_face ", left_face, "\n\tright_face ",
                  right_face, "\n\tradius=", radius, "\n\tcvxty ", convex, "\n\tmid_plane ", mid_plane, "\n\tstart_cdt ",
                  open_at_start ? "open" : "closed", "\n\tend_cdt ", open_at_end ? "open" : "closed");
-  bool const complete = face && left_face && right_face;
+  bool const complete = face && left_face && right_face && face != left_face && face != right_face;
   if (complete) {
     lose_attribs<ATTRIB_FFBLEND>(face);
     lose_attribs<ATTRIB_FBLEND>(face);

@@ -146,7 +146,7 @@ void ATTRIB_CO_RO_FBLEND::copy_common(ATTRIB_CO_RO_FBLEND const& source, entity_
 
 bool set_exp_co_ro_fbl(FACE* face, FACE* support, bool support_on_left, double radius, bool convex,
                        plane const& mid_plane, bool open_at_start, bool open_at_end) {
-  bool const complete = face && support;
+  bool const complete = face && support && face != support;
   if (complete) {
     lose_attribs<ATTRIB_FFBLEND>(face);
     lose_attribs<ATTRIB_FBLEND>(face);

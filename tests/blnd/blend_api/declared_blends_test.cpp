@@ -121,6 +121,14 @@ TEST_F(declared_blends, must_bend_as_declared) {
       API_FAILED);
 }
 
+TEST_F(declared_blends, do_not_rest_on_themselves) {
+  FACE* const right = support(rights());
+  for (outcome const& declared : {api_set_exp_const_round(face, face, right, 2, true, middle, false, false),
+                                  api_set_exp_const_round(face, nullptr, face, 2, true, middle, false, false),
+                                  api_set_exp_const_chamfer(face, right, face, 2, 2, true, middle)})
+    EXPECT_EQ(declared.error_number(), API_FAILED);
+}
+
 // Such a support is named by coedges of its own.
 TEST_F(declared_blends, may_have_a_support_that_they_do_not_touch) {
   auto const beyond = [](ENTITY_LIST const& side) { return ENTITY_LIST{side.array<COEDGE>().front()->partner()}; };
