@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "blnd/blend_api/src/blend_surroundings.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -177,19 +178,8 @@ bool has_marked_edge(gap const& open) {
 
 // Other blends come out alike with the gaps open, and need not wait for them to be closed.
 bool reach_free_boundary(BODY const* body, ENTITY_LIST const& blended) {
-  QELbox box;
-  double reach = 0.0;
-  for (ENTITY const* entity : blended) {
-    if (is_BODY(entity)) return true;
-    box |= get_entity_box(entity);
-    if (auto const* const blend = find<ATTRIB_FFBLEND>(entity))
-      reach = std::max({reach, 2.0 * blend->blend_size(true), 2.0 * blend->blend_size(false)});
-  }
-  QELbox const region = enlarge_box(box, reach);
-  auto const is_near = [&](QELbox const& each) { return each && region; };
-  return std::ranges::any_of(faces_near(body, box, reach), [&](FACE const* face) {
-    return std::ranges::any_of(coedges_near(face, is_near), is_free);
-  });
+  return std::ranges::any_of(blended, is_BODY) ||
+         std::ranges::any_of(blend_surroundings(blended).coedges(body), is_free);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blnd/blend_api/src/blend_surroundings.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -88,23 +89,11 @@ bool joints_meet(ENTITY_LIST const& blended) {
 }
 
 wall_joints wall_joints_near(BODY const* body, ENTITY_LIST const& blended) {
-  QELbox box;
-  double reach = 0.0;
-  for (ENTITY const* entity : blended) {
-    if (!names_only_its_owner(entity)) return {};
-    auto const* const blend = find<ATTRIB_FFBLEND>(entity);
-    if (!blend) continue;
-    box |= get_entity_box(entity);
-    reach = std::max({reach, 2.0 * blend->blend_size(true), 2.0 * blend->blend_size(false)});
-  }
-  if (box.empty()) return {};
-
-  wall_joints joints{{}, enlarge_box(box, reach)};
-  auto const near = [&](QELbox const& each) { return each && joints.region; };
-  for (FACE const* face : faces_near(body, box, reach)) {
-    for (COEDGE const* coedge : coedges_near(face, near)) {
-      if (is_joint(coedge->edge())) joints.edges.add(coedge->edge());
-    }
+  if (!std::ranges::all_of(blended, names_only_its_owner) || std::ranges::none_of(blended, is_EDGE)) return {};
+  blend_surroundings const around(blended);
+  wall_joints joints{{}, around.region()};
+  for (COEDGE const* coedge : around.coedges(body)) {
+    if (is_joint(coedge->edge())) joints.edges.add(coedge->edge());
   }
   return std::ranges::any_of(joints.edges.array<EDGE>(), must_stay) ? wall_joints() : joints;
 }
