@@ -281,7 +281,10 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   if (place) trial.emplace(request, changed, asked, *at, *place);
   if (trial && trial->is_in_place()) return;
   bool const in_the_middle = share == 0.5;  // where the blend alone must be
-  if (is_left_sharp(asked, root) || (in_the_middle && trial && !trial->is_excused())) reject(root);
+  bool const has_no_place = at && !place && asked.kind == asked_blend::shape::round && !asked.varies();
+  if (is_left_sharp(asked, root) || (in_the_middle && trial && !trial->is_excused()) ||
+      (in_the_middle && has_no_place && is_left_out(changed, asked, *at)))
+    reject(root);
 }
 
 struct change_beyond {

@@ -102,6 +102,18 @@ std::optional<rolled_ball> ball_of(asked_blend const& asked, surface const& shap
   return std::nullopt;
 }
 
+// Whether the face is the path of the ball along the edge, and not round it or across.
+bool runs_along(asked_blend const& asked, asked_section const& at, FACE const* face) {
+  constexpr double turned = 0.5;  // Where the ball rests on far edges, these may lean.
+  surface_foot const foot =
+      face->geometry()->equation().find_foot(find_cls_ptto_face(at.root, face), NULL_REF, {.curvatures = true});
+  auto const is_ball_across = [&](int i) {
+    return std::abs(std::abs(foot.curvatures.curvature[i]) * asked.sizes.left - 1.0) < alike &&
+           std::abs(dot(foot.curvatures.direction[1 - i], at.along)) > turned;
+  };
+  return is_ball_across(0) || is_ball_across(1);
+}
+
 // A ball may leave a support over its far edge, but not cut into it.
 bool cuts_into_a_support(asked_blend const& asked, asked_section const& at, rolled_ball const& ball) {
   auto const& [centre, radius] = ball;
@@ -214,6 +226,17 @@ bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
     }
   }
   return false;
+}
+
+bool is_left_out(changed_faces const& changed, asked_blend const& asked, asked_section const& at) {
+  constexpr double beside = 0.2;  // of the radius
+  double const radius = asked.sizes.left;
+  auto const is_left = [&](blend_side side) {
+    QELposition const point = at.root + beside * radius * at.across[side];
+    return is_on_support(asked, side, foot_on_support(asked, at, side, point).point, QELresabs);
+  };
+  if (!is_left(left_side) && !is_left(right_side)) return false;
+  return !changed.any_near(at.root, radius, [&](FACE const* face) { return runs_along(asked, at, face); });
 }
 
 bool blend_trial::is_in_place() const {

@@ -40,6 +40,10 @@ bool is_on_body(BODY const* body, QELposition const& point, double tolerance);
 // Whether the edge is still there. Another may touch it, so its faces tell.
 bool is_left_sharp(asked_blend const& asked, QELposition const& point);
 
+// For a ball that does not fit between the two surfaces, and so has no place there: whether neither a round has come
+// that runs along the edge, nor another blend has taken what lies beside it.
+bool is_left_out(changed_faces const& changed, asked_blend const& asked, asked_section const& at);
+
 // The arguments must outlive it.
 class blend_trial {
  public:
