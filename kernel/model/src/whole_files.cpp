@@ -67,6 +67,23 @@ class file_beside {
   bool is_there_;
 };
 
+// Writes what goes beyond the old text first, since there may be no room for it.
+void write_over(char const* path, std::string const& text) {
+  std::error_code error;
+  std::size_t const old_size = fs::file_size(path, error);
+  if (!error && text.size() > old_size) {
+    try {
+      write_and_close(open_file(std::fopen(path, "ab")), text.substr(old_size));
+    } catch (...) {
+      fs::resize_file(path, old_size, error);
+      throw;
+    }
+  }
+  if (!error) write_and_close(open_file(std::fopen(path, "r+b")), text.substr(0, old_size));
+  if (!error) fs::resize_file(path, text.size(), error);
+  if (error) sys_error(MODEL_CANNOT_WRITE);
+}
+
 // Whether the text is there. If not, nothing has changed.
 bool replaced(fs::path const& path, std::string const& text) {
   struct stat old {};
@@ -91,7 +108,10 @@ void write_text(FILE* file, std::string const& text) {
 void write_whole_file(char const* path, std::string const& text) {
   if (!path) sys_error(MODEL_CANNOT_WRITE);
   fs::path const place = behind_links(path);
-  if (place.empty() || !replaced(place, text)) write_and_close(open_file(std::fopen(path, "wb")), text);
+  if (!place.empty() && replaced(place, text)) return;
+  std::error_code error;
+  if (fs::is_regular_file(path, error) && open_file(std::fopen(path, "r+b"))) return write_over(path, text);
+  write_and_close(open_file(std::fopen(path, "wb")), text);
 }
 
 }  // namespace qel

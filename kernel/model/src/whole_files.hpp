@@ -16,7 +16,7 @@ using open_file = std::unique_ptr<FILE, file_closer>;
 void write_text(FILE* file, std::string const& text);
 // A new file takes the place of the old one when it is complete. It has the permissions of the old one, and a link goes
 // on to lead there. What cannot be replaced so is written over: a device, a file in a folder that takes no others, or
-// one that has other names or another owner.
+// one that has other names or another owner. That does not begin before there is room for it.
 void write_whole_file(char const* path, std::string const& text);
 
 }  // namespace qel

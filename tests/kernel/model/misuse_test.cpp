@@ -6,6 +6,7 @@
 #include <fstream>
 #include <functional>
 #include <limits>
+#include <sstream>
 #include <thread>
 
 #include "kernel/base/messages/api.hpp"
@@ -177,7 +178,7 @@ TEST(misuse, transforms_that_are_no_similarities) {
 TEST(misuse, full_disk_leaves_the_older_file) {
   namespace fs = std::filesystem;
   fs::path const folder = fs::path(testing::TempDir()) / "full_disk";
-  fs::path const file = folder / "older.orx", link = folder / "link.orx";
+  fs::path const file = folder / "older.orx", link = folder / "link.orx", second_name = folder / "second.orx";
   fs::remove_all(folder);
   fs::create_directory(folder);
   std::ofstream(file) << "older";
@@ -189,12 +190,24 @@ TEST(misuse, full_disk_leaves_the_older_file) {
   getrlimit(RLIMIT_FSIZE, &usual);
   auto* const handler = std::signal(SIGXFSZ, SIG_IGN);
   rlimit const scant{1000, usual.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &scant);
-  int const code = api_save_entity_list_file(link.c_str(), {block.get()}).error_number();
-  setrlimit(RLIMIT_FSIZE, &usual);
+  for (bool const has_second_name : {false, true}) {
+    if (has_second_name) fs::create_hard_link(file, second_name);
+    setrlimit(RLIMIT_FSIZE, &scant);
+    int const code = api_save_entity_list_file(link.c_str(), {block.get()}).error_number();
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_EQ(code, MODEL_CANNOT_WRITE);
+    EXPECT_EQ(fs::file_size(file), 5);
+  }
   std::signal(SIGXFSZ, handler);
-  EXPECT_EQ(code, MODEL_CANNOT_WRITE);
-  EXPECT_EQ(fs::file_size(file), 5);
+
+  for (int const old_size : {5, 99'999}) {
+    std::ofstream(second_name) << std::string(old_size, 'x');
+    ASSERT_OK(api_save_entity_list_file(link.c_str(), {block.get()}));
+    std::stringstream text;
+    text << std::ifstream(second_name).rdbuf();
+    EXPECT_EQ(text.str(), save_to_string(block.get()));
+  }
+  fs::remove(second_name);
 
   ASSERT_OK(api_save_entity_list_file(link.c_str(), {block.get()}));
   EXPECT_TRUE(fs::is_symlink(link));
