@@ -72,7 +72,10 @@ outcome cut_with_plane(plane_cut const& cut) {
     api_del_entity(tool);
     return chamfer_failure(BL_CHAMF_BAD_GRAPH, cut.culprit);
   }
-  if (!result.ok() || !cut.blank->lump()) return result;
+  if (!result.ok()) return result;
+  // A plane in the far face takes all away, but for any voids.
+  if (!cut.fills && !find_chamf_face(cut.blank, &cut.flat, cut.tool_faces.front()))
+    return chamfer_failure(BL_CHAMF_BAD_GRAPH, cut.culprit);
   return check_result(cut);
 }
 
