@@ -1,10 +1,11 @@
 #include "blnd/blend_api/entity_setters.hpp"
-#include "blnd/blend_api/blend_journal.hpp"
 
 #include <cmath>
 #include <memory>
 #include <optional>
 
+#include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_api/section_check.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
@@ -140,8 +141,7 @@ outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         for (var_radius const* radius : {first_radius, second_radius}) {
           check_savable([&] { save_radius(radius); }, "radius");
         }
-        if (section) check_range(shape_unknown, shape_chamfer, section->form(), "cross-section");
-        check_savable([&] { save_cross_section(section); }, "cross-section");
+        check_cross_section(section);
       },
       [&] { J_api_set_ee_vr_blend(first, second, convexity == bl_convex, help_pos, def_curve, section, options); },
       [&] {

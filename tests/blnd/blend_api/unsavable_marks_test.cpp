@@ -97,9 +97,9 @@ TEST(unsavable_marks, of_unknown_kinds_are_refused) {
   VERTEX* const vertex = vertex_at(body, {0, 0, 10});
   FACE *const first = edge->coedge()->face(), *const second = edge->coedge()->partner()->face();
   int unknown = 77;
-  auto const between = [&](bl_convexity convexity, int form) {
+  auto const between = [&](bl_convexity convexity, int form, double right = 1) {
     auto law = std::make_unique<var_rad_two_ends>(1, 2);
-    auto section = std::make_unique<var_cross_section>(static_cast<cross_section_forms>(form));
+    auto section = std::make_unique<var_cross_section>(static_cast<cross_section_forms>(form), 1, right);
     outcome const set = api_set_ee_vr_blend(body, first, second, convexity, QELposition(5, 1, 9),
                                             straight({5, 0, 10}, {1, 0, 0}), law.get(), nullptr, section.get());
     if (set.ok()) std::ignore = std::pair(law.release(), section.release());
@@ -114,6 +114,7 @@ TEST(unsavable_marks, of_unknown_kinds_are_refused) {
       [&] { return api_set_inst_blend(body, edge, static_cast<blend_transition>(unknown), NULL_REF); },
       [&] { return between(static_cast<bl_convexity>(unknown), shape_circular); },
       [&] { return between(bl_convex, unknown); },
+      [&] { return between(bl_convex, shape_thumbweights, -1); },
       [&] {
         return api_set_tvk_blends({edge}, std::make_unique<var_rad_two_ends>(1, 2), nullptr,
                                   std::make_unique<var_cross_section>(static_cast<cross_section_forms>(unknown)));

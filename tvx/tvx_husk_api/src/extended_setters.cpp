@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "blnd/blend_api/section_check.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -86,8 +87,7 @@ outcome api_set_tvk_blends(ENTITY_LIST const& edges, std::unique_ptr<var_radius>
         for (var_radius const* radius : {first_radius.get(), second_radius.get()}) {
           check_savable([&] { save_radius(radius); }, "radius");
         }
-        if (section) check_range(shape_unknown, shape_chamfer, section->form(), "cross-section");
-        check_savable([&] { save_cross_section(section.get()); }, "cross-section");
+        check_cross_section(section.get());
       },
       [&] {
         J_api_set_tvk_blends(edges, section.get(), calibration_curve, start_edge, end_edge, first_side, second_side,
