@@ -260,7 +260,11 @@ void imprint_on_both(BODY* graph) {
     strip_imprint_records(edge);
   }
   for (ENTITY_LIST const& faces : {tool_faces, blank_faces}) {
-    if (!faces.empty() && !is_sound_around(get_owning_body(faces.first()), faces)) sys_error(BOOL_INVALID_RESULT);
+    if (faces.empty()) continue;
+    // A vertex at which the body touches itself may have got edges in faces of which it is no corner.
+    BODY const* const body = get_owning_body(faces.first());
+    if (!check_body_validity(body, check_level::topology).ok() || !check_changes(body).ok())
+      sys_error(BOOL_INVALID_RESULT);
   }
 }
 

@@ -9,6 +9,7 @@
 
 #include "kernel/base/maths.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
@@ -152,6 +153,13 @@ TEST(Boolean, GivesAValidSolidOrAnErrorAlongAContact) {
   EXPECT_TRUE(
       combine_every_way("block 0 0 0 10 10 10; cylinder 4 6 8 4 6 10 4; subtract", "cylinder 0 8 10 4 8 10 4").united);
   combine_every_way("block 0 0 0 10 10 10; cylinder 2 4 8 2 4 10 2; subtract", "cylinder 0 0 6 0 0 12 4");
+}
+
+TEST(Boolean, ImprintsNothingAlongAContact) {
+  owned_body const body = shape_from("block 0 0 0 5 5 10; block 5 5 0 10 10 10; unite");
+  owned_body const wall(make_wall({{{-20, -20}}, {{30, 30}}}, -5, 15));
+  EXPECT_FALSE(bulletin_block([&] { imprint_on_both(slice_bodies(wall.get(), body.get())); }).ok());
+  expect_solid(body, 500);
 }
 
 TEST(Boolean, CutsAcrossAContact) {
