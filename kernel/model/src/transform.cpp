@@ -1,6 +1,7 @@
 // Moving entities.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <unordered_map>
 
@@ -168,9 +169,17 @@ void reverse_loops(ENTITY_LIST const& contents) {
   for (COEDGE* coedge : reversed) reverse_attrib(coedge);
 }
 
+// Numbers have only so many digits. Far enough out, too few are left for the shape.
+void check_reach(QELtransf const& transform) {
+  constexpr double steps_in_resolution = 10.0;
+  double const step = transform.translation().len() * std::numeric_limits<double>::epsilon();
+  if (step * steps_in_resolution > QELresabs) reject_transform("it leads too far away");
+}
+
 void express_under(BODY* body, std::optional<QELtransf> const& placement) {
   QELtransf change = body->transform() ? body->transform()->transform() : QELtransf();
   if (placement) change *= placement->inverse();
+  check_reach(change);
   check_edges_scaled(body, change.scaling());
   body->set_transform(placement ? new TRANSFORM(*placement) : nullptr);
   transform_entity(body, change);
@@ -199,6 +208,7 @@ void ENTITY::apply_transform(QELtransf const& transform, ENTITY_LIST& done) {
 void transform_entity(ENTITY* entity, QELtransf const& given) {
   if (!entity || given.identity()) return;
   QELtransf const transform = similarity(given);
+  check_reach(transform);
   ENTITY_LIST contents = contents_of(entity);
   if (unsharer(contents).changed()) contents = contents_of(entity);
 

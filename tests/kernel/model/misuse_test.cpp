@@ -81,6 +81,12 @@ TEST(misuse, raises) {
        [&] {
          check_outcome(api_apply_transf(body, translate_transf({0, infinity, 0})));
        }},
+      {"re-expressed far away", BASE_BAD_TRANSFORM,
+       [] {
+         owned_body const own = shape_from("block 0 0 0 1 1 1");
+         check_outcome(api_apply_transf(own.get(), translate_transf({1e12, 0, 0})));
+         check_outcome(api_change_body_trans(own.get(), nullptr));
+       }},
       {"scaled again and again", BASE_BAD_TRANSFORM,
        [] {
          owned_body const own = shape_from("block 0 0 0 1 1 1");
