@@ -175,15 +175,19 @@ void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* ble
   solid_classifier const left(faces_of(blended));
   auto const is_gone = [&](QELposition const& place) { return left.classify(place) == beyond_surface(convex); };
   for (filled_hole const& each : filled) {
-    bool reached = false;
+    std::vector<QELposition> rims;
     for (std::vector<QELposition> const& at_mouth : each.at_mouths) {
-      reached |= std::ranges::any_of(at_mouth, is_gone);
       QELposition const centre = middle_of(at_mouth);
       if (std::ranges::all_of(at_mouth, is_gone) && !is_gone(centre))
         bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, centre);
+      rims.insert(rims.end(), at_mouth.begin(), at_mouth.end());
     }
-    if (reached) continue;
-    auto const broken = std::ranges::find_if(each.inside, is_gone);
+    // What is gone from the rim down may be.
+    auto const is_broken = [&](QELposition const& place) {
+      auto const from_place = [&](QELposition const& rim) { return distance_sq(place, rim); };
+      return is_gone(place) && !is_gone(*std::ranges::min_element(rims, {}, from_place));
+    };
+    auto const broken = std::ranges::find_if(each.inside, is_broken);
     if (broken != each.inside.end()) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, *broken);
   }
 }
