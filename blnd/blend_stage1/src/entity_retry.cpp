@@ -284,12 +284,16 @@ ENTITY_LIST continued(ENTITY_LIST const& chain) {
   return edges;
 }
 
+bool is_spring(COEDGE const* coedge) {
+  ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+  return segment && segment->spring() && !segment->outside() && coedge->edge()->geometry();
+}
+
 bool has_face_away_from(ENTITY_LIST const& chain, BODY const* sheet) {
   return std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
     if (!face->geometry() || is_SPHERE(face->geometry())) return false;
     for (COEDGE const* coedge : coedges_of(face)) {
-      ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-      if (!segment || !segment->spring() || segment->outside() || !coedge->edge()->geometry()) continue;
+      if (!is_spring(coedge)) continue;
       plane const section(coedge_mid_pos(coedge), coedge_mid_dir(coedge));
       bool const beside = std::ranges::any_of(chain, [&](ENTITY const* entity) {
         return is_EDGE(entity) && crosses(section, static_cast<EDGE const*>(entity));
@@ -303,6 +307,17 @@ bool has_face_away_from(ENTITY_LIST const& chain, BODY const* sheet) {
 // One ball may leave the chain, and roll on over an earlier round and down another wall.
 bool leaves(ENTITY_LIST const& chain, BODY const* sheet) {
   return !is_told_to_roll_on(chain) && has_face_away_from(continued(chain), sheet);
+}
+
+// One ball may also run straight on where the chain turns back, as in a slot that is narrower than it. The blends on
+// the two sides of such a turn never meet, so nothing could stand in for its own.
+bool misses_a_turn_of(ENTITY_LIST const& chain, BODY const* sheet) {
+  return std::ranges::any_of(chain.array<EDGE>(), [&](EDGE* edge) {
+    if (edge->closed() || !antiparallel(edge_start_dir(edge), edge_end_dir(edge), QELresfit)) return false;
+    plane const section(edge_mid_pos(edge), edge_mid_dir(edge));
+    return std::ranges::none_of(
+        coedges_of(sheet), [&](COEDGE const* coedge) { return is_spring(coedge) && crosses(section, coedge->edge()); });
+  });
 }
 
 }  // namespace
@@ -335,7 +350,9 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   delete_entity(sheet);
   if (chain->narrow) replacement->set_parent_seq(bl_parent_seq_info(chain->closed, chain->all_rollon, true));
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
-  if (second_sheet && n_failed == 0 && leaves(chain->entities, second_sheet)) n_failed = 1;
+  if (second_sheet && n_failed == 0 &&
+      (leaves(chain->entities, second_sheet) || misses_a_turn_of(chain->entities, second_sheet)))
+    n_failed = 1;
   for (ENTITY* instruction : over_ridges) instruction->lose();
   return second_sheet;
 }
