@@ -9,10 +9,12 @@
 // has changed, beyond what its ball or its chamfer can reach; or the operation fails. A blend may be left out, or be
 // taken for a part of its neighbour, or run on along another edge, and the body still be sound; nor does an edge that
 // is gone prove anything, since another blend may have used it up. So an operation keeps what it is asked for in
-// `asked_blends` before its first attempt, and holds each attempt against that once the last blend has been made.
+// `asked_blends` before its first attempt, which makes each attempt and holds it against that.
 #pragma once
 
 #include <vector>
+
+#include "blnd/blend_util_init/run_record.hpp"
 
 namespace qel {
 
@@ -30,7 +32,9 @@ void reject_faulty_changes(BODY const* blank);
 // make it by the extended interface allows, those of a point from the two faces, at whose feet it has its sides.
 enum class chamfer_sizes { from_edge, either };
 
-// What a request is kept for: all checks, or only those that look at the blends alone.
+// What a request is held against: all checks, or only whether each blend is there in the middle of its edge. The latter
+// is for a request that is made in parts, each of which has passed all: a later blend may have taken an earlier one
+// away, or an edge that was still to be blended.
 enum class asked_checks { all, of_blends };
 
 // What the marked edges of a list ask for, in a form that outlives them and their marks.
@@ -42,17 +46,15 @@ class asked_blends {
   asked_blends& operator=(asked_blends const&) = delete;
   ~asked_blends();
 
-  // Raises BL_UNFIN_SHEET with a place on the first edge that lacks its blend. A ball may rest on the far edge of a
-  // face that is too narrow for it, and a blend may be covered by another of the request that reaches further; near the
-  // ends of an edge, it may be cut back. But a neighbour without a stop may not run on over it, past its own stop.
-  // Raises BL_END_TOO_CMPLX for a blend that has run on along the next edge of its smooth chain, up to the far end of
-  // that, or has turned off into an edge across its end, though that edge was not listed. Raises BL_UNFIN_SHEET with a
-  // place that has gone from the body though no blend can reach it, not even one of the requests of which this is a
-  // part. Only for a request that was kept for all checks.
-  void reject_unless_made() const;
-  // The same at the middle of each edge alone. For the end of a request that was made in parts, each of which has
-  // passed the other: a later blend may have taken an earlier one away, or an edge that was still to be blended.
-  void reject_taken_away() const;
+  // The gate for every result: takes the step that makes the blends, and then holds the body against the request. What
+  // fails is undone. Gives BL_UNFIN_SHEET with a place on the first edge that lacks its blend. A ball may rest on the
+  // far edge of a face that is too narrow for it, and a blend may be covered by another of the request that reaches
+  // further; near the ends of an edge, it may be cut back. But a neighbour without a stop may not run on over it, past
+  // its own stop. Gives BL_END_TOO_CMPLX for a blend that has run on along the next edge of its smooth chain, up to the
+  // far end of that, or has turned off into an edge across its end, though that edge was not listed. Gives
+  // BL_UNFIN_SHEET with a place that has gone from the body though no blend can reach it, not even one of the requests
+  // of which this is a part.
+  run_record make(api_step step) const;
 
   // Lets the requests under way know of blends that are carried on along edges that were not listed.
   static void note_carried(ENTITY_LIST const& edges);
@@ -61,6 +63,7 @@ class asked_blends {
   double reach() const;
 
  private:
+  void reject_unless_made() const;
   std::vector<asked_blend> all_under_way() const;
 
   static asked_blends* innermost_;
@@ -70,7 +73,8 @@ class asked_blends {
   std::vector<asked_blend> others_;  // that may be made with these: marked beside them before, or carried on
   std::vector<unlisted_neighbour> neighbours_;
   std::vector<asked_blend> turnings_;  // what the blends would be along the unlisted edges across their ends
-  bool reach_is_known_;                // of all blends that are to be made
+  asked_checks checks_;
+  bool reach_is_known_;  // of all blends that are to be made
 };
 
 }  // namespace qel

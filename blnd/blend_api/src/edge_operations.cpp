@@ -196,8 +196,7 @@ void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_ran
   check_outcome(api_tvk_chamfer_edges_callback(ordered, left_range, right_range));
 }
 
-ENTITY_LIST chamfer_distant_graphs(blend_request const& request) {
-  std::vector<ENTITY_LIST> const graphs = request.graphs();
+ENTITY_LIST chamfer_distant_graphs(std::vector<ENTITY_LIST> const& graphs) {
   return std::ranges::any_of(graphs, is_tvk_chamfer_graph) ? ENTITY_LIST() : fix_distant_networks(graphs);
 }
 
@@ -207,19 +206,22 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   bool const ordered = chamfers_start_with_the_most_urgent_network();
   blend_request request(edges, ordered);
   asked_blends const asked(edges, chamfer_sizes::either, asked_checks::of_blends);
-  ENTITY_LIST handled = chamfer_distant_graphs(request);
-  several_graphs = several_graphs || !handled.empty();
-  ENTITY* start = ordered ? most_urgent_edge(request, handled) : edges.first();
-  if (!start) return;
-  while (start) {
-    ENTITY_LIST const graph = request.begin_graph_of(start);
-    several_graphs = several_graphs || !handled.empty() || first_unhandled_edge(request, graph);
-    handled.add(start);
-    handled.add(graph);
-    chamfer_graph(graph, left_range, right_range);
-    start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
-  }
-  if (several_graphs) asked.reject_taken_away();
+  std::vector<ENTITY_LIST> const graphs = request.graphs();
+  auto const make = [&] {
+    ENTITY_LIST handled = chamfer_distant_graphs(graphs);
+    several_graphs = several_graphs || !handled.empty();
+    ENTITY* start = ordered ? most_urgent_edge(request, handled) : edges.first();
+    while (start) {
+      ENTITY_LIST const graph = request.begin_graph_of(start);
+      several_graphs = several_graphs || !handled.empty() || first_unhandled_edge(request, graph);
+      handled.add(start);
+      handled.add(graph);
+      chamfer_graph(graph, left_range, right_range);
+      start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
+    }
+  };
+  if (graphs.size() < 2) return make();
+  check_outcome(asked.make(make).result);
 }
 
 // A call that marks a list of edges and makes their blends, with the ways listed below.
@@ -304,17 +306,15 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
   bool const several =
       std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
   several_graphs.set(several);
-  std::optional<asked_blends> asked;
-  if (several) asked.emplace(sharp, chamfer_sizes::from_edge, asked_checks::of_blends);
-  if (several && fix_distant_networks(request.graphs()).contains(start)) {
-    start = request.next_marked_edge();
-    if (!start) return {};
-  }
-  for (; start; start = request.next_marked_edge()) {
-    ENTITY_LIST const graph = request.begin_graph_of(start);
-    if (!graph.empty()) check_outcome(api_fix_blends(graph));
-  }
-  if (several) asked->reject_taken_away();
+  auto const make = [&] {
+    if (several && fix_distant_networks(request.graphs()).contains(start)) start = request.next_marked_edge();
+    for (; start; start = request.next_marked_edge()) {
+      ENTITY_LIST const graph = request.begin_graph_of(start);
+      if (!graph.empty()) check_outcome(api_fix_blends(graph));
+    }
+  };
+  if (several) return asked_blends(sharp, chamfer_sizes::from_edge, asked_checks::of_blends).make(make).result;
+  make();
   return {};
 }
 

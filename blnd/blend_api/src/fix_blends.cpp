@@ -261,14 +261,7 @@ class marked_blends {
 
   run_record attempt(api_step fix) const {
     retry_allowance::inheritance const rest(tried.allowance);
-    bool all_made = false;
-    run_record made = record_run([&] {
-      fix();
-      all_made = true;
-      asked_.reject_unless_made();
-    });
-    made.cut_short = all_made && !made.result.ok();
-    return made;
+    return asked_.make(fix);
   }
   run_record run_all() const {
     return attempt([&] { fix_marked(body_, entities_); });

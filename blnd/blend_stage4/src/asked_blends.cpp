@@ -333,7 +333,7 @@ std::vector<asked_blend> requests_on(ENTITY_LIST const& entities) {
 asked_blends* asked_blends::innermost_ = nullptr;
 
 asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, asked_checks checks)
-    : outer_(innermost_), reach_is_known_(checks == asked_checks::all) {
+    : outer_(innermost_), checks_(checks), reach_is_known_(checks == asked_checks::all) {
   ENTITY_LIST beside;
   for (ENTITY* entity : entities) {
     asked_blend asked;
@@ -385,6 +385,10 @@ void asked_blends::reject_unless_made() const {
   if (blends_.empty()) return;
   changed_faces const changed;
   for (asked_blend const& asked : blends_) {
+    if (checks_ == asked_checks::of_blends) {
+      reject_unless_made_at(0.5, blends_, changed, asked);
+      continue;
+    }
     reject_lost_stops(blends_, asked);
     reject_meeting_stops(asked);
     reject_run_over(blends_, changed, asked);
@@ -402,10 +406,15 @@ void asked_blends::reject_unless_made() const {
     bl_sys_error(change->message, nullptr, nullptr, change->place);
 }
 
-void asked_blends::reject_taken_away() const {
-  if (blends_.empty()) return;
-  changed_faces const changed;
-  for (asked_blend const& asked : blends_) reject_unless_made_at(0.5, blends_, changed, asked);
+run_record asked_blends::make(api_step step) const {
+  bool all_made = false;
+  run_record made = record_run([&] {
+    check_outcome(step());
+    all_made = true;
+    reject_unless_made();
+  });
+  made.cut_short = all_made && !made.result.ok();
+  return made;
 }
 
 double asked_blends::reach() const {

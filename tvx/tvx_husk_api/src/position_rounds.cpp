@@ -328,9 +328,8 @@ class position_rounds {
     }
     show_radius_functions(radii_break, marked);
     int stage = 0;
-    asked_blends const asked(marked);
-    blame_request(marked, [&] { fix_blends(marked, stage, /*no_retry=*/ends_roll_on_, !ends_roll_on_); });
-    asked.reject_unless_made();
+    auto const fix = [&] { fix_blends(marked, stage, /*no_retry=*/ends_roll_on_, !ends_roll_on_); };
+    check_outcome(asked_blends(marked).make([&] { blame_request(marked, fix); }).result);
   }
 
   // Within a stretch of constant radius.
