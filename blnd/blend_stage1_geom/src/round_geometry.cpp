@@ -107,12 +107,28 @@ void limit_spring(point_cur& spring, QELposition const& first, QELposition const
   spring.set_range(range);
 }
 
+ellipse* circle_of(point_cur const& spring) {
+  auto* ring = spring.is_curve() ? as<ellipse>(spring.cur()) : nullptr;
+  return ring && ring->circular() ? ring : nullptr;
+}
+
+// A ball that turns in place on the axis of both supports has its springs begin where these do. But a section must have
+// one angle on both.
+void align_sphere_springs(ffblend_geom const& geom, ENTITY const* owner) {
+  ellipse *const left = circle_of(geom.left_spring), *const right = circle_of(geom.right_spring);
+  EDGE const* const edge = entity_cast<EDGE>(owner);
+  if (!is_sphere(geom.blend_surf.get()) || !left || !right || !edge || edge->start() == edge->end()) return;
+  if (!same_vector(left->normal, right->normal) || !cross(left->centre - right->centre, left->normal).is_zero() ||
+      same_vector(normalise(left->major_axis), normalise(right->major_axis)))
+    return;
+  for (ellipse* ring : {left, right}) {
+    QELunit_vector const to_edge = normalise(perpendicular_part(edge->mid_pos() - ring->centre, ring->normal));
+    *ring = ellipse(ring->centre, ring->normal, ring->major_axis_length() * to_edge);
+  }
+}
+
 // The springs of a ball caught between two tubes are great circles, of which only the arcs by the edge are wanted.
 void limit_sphere_springs(ffblend_geom& geom, ENTITY const* owner) {
-  auto const circle_of = [](point_cur const& spring) {
-    auto* ring = spring.is_curve() ? as<ellipse>(spring.cur()) : nullptr;
-    return ring && ring->circular() ? ring : nullptr;
-  };
   ellipse *left = circle_of(geom.left_spring), *right = circle_of(geom.right_spring);
   if (!is_sphere(geom.blend_surf.get()) || !left || !right || (!is_EDGE(owner) && !is_VERTEX(owner))) return;
   if (std::abs(left->major_axis_length() - right->major_axis_length()) > QELresabs) return;
@@ -176,7 +192,10 @@ class round_request {
     ffblend_geom_ptr geom =
         round_.find_ffblend_spring_curves(spine, open_at_start_, open_at_end_, start_, end_, region_);
     geom = round_.find_ffblend_surface(geom.get());
-    if (geom && uses_proto_faces()) limit_sphere_springs(*geom, round_.owner());
+    if (geom && uses_proto_faces()) {
+      align_sphere_springs(*geom, round_.owner());
+      limit_sphere_springs(*geom, round_.owner());
+    }
     return geom;
   }
 
