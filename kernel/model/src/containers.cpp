@@ -1,6 +1,5 @@
 // The upper topology: bodies, lumps, shells, wires, faces and loops.
 #include "kernel/base/save_stream.hpp"
-#include "kernel/model/attrib.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/src/face_summaries.hpp"
@@ -15,26 +14,7 @@ QEL_ENTITY_DEFINE(WIRE);
 QEL_ENTITY_DEFINE(FACE);
 QEL_ENTITY_DEFINE(LOOP);
 
-// On the TRANSFORM of a body.
-class ATTRIB_PLACEMENT : public ATTRIB_SYS {
-  QEL_ENTITY_CLASS(ATTRIB_PLACEMENT, ATTRIB_SYS, "placement");
-
- public:
-  explicit ATTRIB_PLACEMENT(TRANSFORM* transform = nullptr) : ATTRIB_SYS(transform) {}
-  bool copyable() const override { return false; }
-  bool savable() const override { return false; }
-};
-QEL_ENTITY_NAMES(ATTRIB_PLACEMENT);
-QEL_ENTITY_DEFINE(ATTRIB_PLACEMENT);
-
-bool places_a_body(TRANSFORM const* transform) { return find<ATTRIB_PLACEMENT>(transform) != nullptr; }
-
 namespace {
-
-TRANSFORM* claimed(TRANSFORM* transform) {
-  if (transform && !places_a_body(transform)) new ATTRIB_PLACEMENT(transform);
-  return transform;
-}
 
 void scan_neighbours(ENTITY_LIST& list, SCAN_TYPE reason, ENTITY* next, ENTITY* owner) {
   if (!scans_upward(reason)) return;
@@ -64,7 +44,7 @@ BODY::BODY(WIRE* wires) : wire_(wires) {
 
 void BODY::set_transform(TRANSFORM* transform) {
   TRANSFORM* const old = transform_;
-  set_field(transform_, claimed(transform));
+  set_field(transform_, transform);
   if (old && old != transform) old->lose();
 }
 
@@ -92,14 +72,14 @@ void BODY::restore_common() {
   ENTITY::restore_common();
   lump_ = read_ptr<LUMP>();
   wire_ = read_ptr<WIRE>();
-  transform_ = claimed(read_ptr<TRANSFORM>());
+  transform_ = read_ptr<TRANSFORM>();
 }
 
 void BODY::copy_common(BODY const& source, entity_map const& copies) {
   ENTITY::copy_common(source, copies);
   lump_ = copies(source.lump_);
   wire_ = copies(source.wire_);
-  transform_ = claimed(copies(source.transform_));
+  transform_ = copies(source.transform_);
 }
 
 // ---- LUMP

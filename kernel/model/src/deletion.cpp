@@ -7,7 +7,6 @@
 #include "kernel/model/partner_ring.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
-#include "kernel/model/src/links.hpp"
 
 namespace qel {
 
@@ -54,7 +53,6 @@ void delete_entity(ENTITY* entity) {
   if (!entity || entity->is_lost()) return;
   if (entity->is_use_counted()) return entity->remove();
   if (is_ATTRIB(entity)) return entity->lose();
-  if (is_TRANSFORM(entity) && places_a_body(static_cast<TRANSFORM*>(entity))) return;
   ENTITY_LIST connected{entity};
   for (ENTITY* member : connected) {
     if (!member->is_lost()) member->copy_scan(connected, SCAN_DELETE);

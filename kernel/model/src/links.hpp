@@ -73,9 +73,6 @@ inline void release_geometry(ENTITY const* owner, shared_geometry* geometry) {
 // Geometry goes with its last use, so a deletion does not list it.
 void scan_geometry(ENTITY_LIST& list, SCAN_TYPE reason, ENTITY* geometry);
 
-// Whether a body has it. Nobody else may delete it then.
-bool places_a_body(TRANSFORM const* transform);
-
 // The coedges of a wire: all that next and previous lead to.
 std::vector<COEDGE*> connected_coedges(COEDGE* first);
 
