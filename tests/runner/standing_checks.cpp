@@ -110,7 +110,6 @@ std::string check_attributes(BODY const* body, bool blends_may_remain) {
     // A round of no size only serves a vertex blend. Without one nothing is made of it, and it stays on its edge.
     if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(entity); round && round->is_zero()) continue;
     if (is_ATT_BL_INST(entity)) continue;  // A wish, which is part of the model.
-    if (is_of_family(entity, "placement")) continue;  // On the TRANSFORM of any body.
     bool const is_blend =
         is_of_family(entity, "blend") || is_of_family(entity, "bl_support") || is_of_family(entity, "named_by_blend");
     if (is_blend && (blends_may_remain || (find_option("add_bl_atts")->on() && is_FACE(entity->owner())))) continue;
