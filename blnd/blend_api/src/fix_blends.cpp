@@ -15,6 +15,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -177,7 +178,14 @@ class marked_blends {
     return run_all();
   }
 
-  bool are_of_both_convexities() const { return blend_mix_convexity.on() && edges_mix_blends(entities_); }
+  // The room for chamfers decides which go first. In the other order they would make another body, from some size on.
+  bool may_change_places() const {
+    auto const has_round = [](ENTITY const* entity) {
+      return is_EDGE(entity) && !is_chamfer(find<ATTRIB_BLEND>(entity));
+    };
+    return blend_mix_convexity.on() && edges_mix_blends(entities_) &&
+           (!chamfers_with_less_room_go_first() || std::ranges::any_of(entities_, has_round));
+  }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;
     return run_all();
@@ -279,7 +287,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
-    {"the other convexity first", &marked_blends::are_of_both_convexities, &marked_blends::run_other_convexity_first},
+    {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features},
