@@ -70,7 +70,10 @@ TEST(misuse, raises) {
        }},
       {"face in two bodies", TOPO_BAD_EULER_INPUT, [&] { make_sheet_body(faces_of(body).front()); }},
       {"no Boolean", API_OUT_OF_RANGE,
-       [&] { check_outcome(api_boolean(shape_from("block 0 0 0 1 1 2").release(), body, static_cast<BOOL_TYPE>(9))); }},
+       [&] {
+         owned_body const tool = shape_from("block 0 0 0 1 1 2");
+         check_outcome(api_boolean(tool.get(), body, static_cast<BOOL_TYPE>(9)));
+       }},
       {"endless device", MODEL_DAMAGED_FILE,
        [] {
          ENTITY_LIST read;
