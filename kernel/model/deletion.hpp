@@ -13,8 +13,7 @@ class ENTITY_LIST;
 class OrvoOptions;
 
 // Loses everything connected to the entity, upwards too: given a face of a body, the body. Geometry goes with its last
-// use, and given geometry itself this gives up one unnamed use. An attribute goes alone. Null is ignored.
-// The TRANSFORM of a body belongs to it: change it through `api_change_body_trans`.
+// use; given itself, it gives up an unnamed one. An attribute goes alone. Null and the TRANSFORM of a body are ignored.
 void delete_entity(ENTITY* entity);
 // Loses the body and what lies below it, and nothing that its links merely lead to in another body.
 void delete_body(BODY* body);

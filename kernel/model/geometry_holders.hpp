@@ -231,13 +231,18 @@ class TRANSFORM : public ENTITY {
   QELtransf const& transform() const { return transform_; }
   void set_transform(QELtransf const& transform);
 
+  // A body has it, and nobody else may delete it.
+  bool is_in_use() const { return is_in_use_; }
+
  protected:
   void save_common() const override;
   void restore_common() override;
   void copy_common(TRANSFORM const& source, entity_map const& copies);
 
  private:
+  friend class BODY;
   QELtransf transform_;
+  bool is_in_use_ = false;
 };
 QEL_ENTITY_NAMES(TRANSFORM);
 

@@ -95,6 +95,8 @@ class BODY : public ENTITY {
   void copy_common(BODY const& source, entity_map const& copies);
 
  private:
+  static TRANSFORM* taken(TRANSFORM* transform);
+
   LUMP* lump_ = nullptr;
   WIRE* wire_ = nullptr;
   TRANSFORM* transform_ = nullptr;

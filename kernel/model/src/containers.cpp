@@ -34,6 +34,11 @@ void drop_box_of(LOOP const* loop) {
 
 // ---- BODY
 
+TRANSFORM* BODY::taken(TRANSFORM* transform) {
+  if (transform) transform->is_in_use_ = true;
+  return transform;
+}
+
 BODY::BODY(LUMP* lumps) : lump_(lumps) {
   walk_links<&LUMP::next>(lumps, [this](LUMP* lump) { lump->set_body(this); });
 }
@@ -44,7 +49,8 @@ BODY::BODY(WIRE* wires) : wire_(wires) {
 
 void BODY::set_transform(TRANSFORM* transform) {
   TRANSFORM* const old = transform_;
-  set_field(transform_, transform);
+  if (transform) transform->backup();
+  set_field(transform_, taken(transform));
   if (old && old != transform) old->lose();
 }
 
@@ -72,14 +78,14 @@ void BODY::restore_common() {
   ENTITY::restore_common();
   lump_ = read_ptr<LUMP>();
   wire_ = read_ptr<WIRE>();
-  transform_ = read_ptr<TRANSFORM>();
+  transform_ = taken(read_ptr<TRANSFORM>());
 }
 
 void BODY::copy_common(BODY const& source, entity_map const& copies) {
   ENTITY::copy_common(source, copies);
   lump_ = copies(source.lump_);
   wire_ = copies(source.wire_);
-  transform_ = copies(source.transform_);
+  transform_ = taken(copies(source.transform_));
 }
 
 // ---- LUMP

@@ -53,6 +53,7 @@ void delete_entity(ENTITY* entity) {
   if (!entity || entity->is_lost()) return;
   if (entity->is_use_counted()) return entity->remove();
   if (is_ATTRIB(entity)) return entity->lose();
+  if (TRANSFORM const* placement = entity_cast<TRANSFORM>(entity); placement && placement->is_in_use()) return;
   ENTITY_LIST connected{entity};
   for (ENTITY* member : connected) {
     if (!member->is_lost()) member->copy_scan(connected, SCAN_DELETE);

@@ -119,6 +119,19 @@ TEST(misuse, lost_entities_count_as_missing) {
   EXPECT_EQ(code_of([&] { coedge_mid_norm(coedge); }), API_NULL_ENTITY);
 }
 
+TEST(misuse, transform_in_use_is_not_deleted) {
+  owned_body const block = shape_from("block 0 0 0 1 1 1");
+  ASSERT_OK(api_apply_transf(block.get(), scale_transf(2)));
+  BODY* copy = nullptr;
+  ASSERT_OK(api_copy_body(block.get(), copy));
+  owned_body const copied(copy), restored(restore_body_from_string(save_to_string(copy)));
+  for (BODY const* body : {block.get(), copied.get(), restored.get()}) {
+    ASSERT_OK(api_del_entity(body->transform()));
+    EXPECT_FALSE(body->transform()->is_lost());
+    expect_solid(body, 8);
+  }
+}
+
 TEST(misuse, saves_nothing) {
   owned_body const block = shape_from("block 0 0 0 1 1 1");
   std::string const path = testing::TempDir() + "older.orx";
