@@ -100,7 +100,12 @@ class proto_segmenter {
 
   ffsegment_chain run(blend_seq* seq, bool open, bool keep_faces) {
     imprint_springs();
-    if (is_past_a_face_beside_edge() || !make_face()) return {};
+    if (is_past_a_face_beside_edge()) {
+      // The others would be made without it, and then find nothing to meet.
+      if (graph_edge_->seq->start_node || graph_edge_->seq->end_node) give_way_to(att_->make_ent_ent_blend());
+      return {};
+    }
+    if (!make_face()) return {};
     bool const was_ring = face_->loop() && face_->loop()->next();
     if (!cut_known_ends() || collapsed(open) || !process(seq)) return {};
     finish_faces(was_ring);
@@ -352,13 +357,16 @@ class proto_segmenter {
   bool support_too_narrow() {
     ATT_BL_ENT_ENT* replacement = nullptr;
     if (!narrow_support_blend(att_, face_, check_faces_, replacement)) return false;
-    if (replacement) {
-      current_blend_graph()->imp_atts(graph_edge_ ? graph_edge_->seq : nullptr)->add_imp_att(replacement);
-      replacement->set_primary(false);
-      att_->suspend();
-      att_->set_error_mess(BL_NARROW_SUPPORT);
-    }
+    give_way_to(replacement);
     return true;
+  }
+
+  void give_way_to(ATT_BL_ENT_ENT* replacement) {
+    if (!replacement) return;
+    current_blend_graph()->imp_atts(graph_edge_ ? graph_edge_->seq : nullptr)->add_imp_att(replacement);
+    replacement->set_primary(false);
+    att_->suspend();
+    att_->set_error_mess(BL_NARROW_SUPPORT);
   }
 
   void finish_faces(bool was_ring) {

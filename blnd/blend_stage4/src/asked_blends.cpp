@@ -11,6 +11,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage1_proto/narrow_supports.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/src/blend_reaches.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
@@ -22,6 +23,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -156,10 +158,24 @@ bool take_surroundings(asked_blend& asked, EDGE const* edge) {
   return asked.body != nullptr;
 }
 
+void take_gaps(asked_blend& asked, EDGE const* edge) {
+  left_and_right<COEDGE const*> const own{side_coedge(edge, left_side), side_coedge(edge, right_side)};
+  bool const is_constant_round = asked.kind == asked_blend::shape::round && !asked.varies();
+  if (!is_constant_round || asked.blend_range.empty() || !is_linear_edge(edge)) return;
+  if (!is_PLANE(own.left->face()->geometry()) && !is_PLANE(own.right->face()->geometry())) return;
+  std::optional<asked_section> const at = section_of(asked, asked.blend_range.mid_pt());
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  if (!place) return;
+  for (blend_side const side : {left_side, right_side})
+    asked.has_gap[side] = face_ends_before(own[side], place->contacts[side]);
+}
+
 // False also where there is no blend to be made.
 bool take_request(asked_blend& asked, EDGE const* edge) {
   asked.path = edge->geometry();
-  return asked.path && take_size(asked, edge) && take_surroundings(asked, edge);
+  if (!asked.path || !take_size(asked, edge) || !take_surroundings(asked, edge)) return false;
+  take_gaps(asked, edge);
+  return true;
 }
 
 // The blend as it would be along another edge. None where that depends on the way it gets there.

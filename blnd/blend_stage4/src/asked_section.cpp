@@ -81,6 +81,11 @@ std::optional<asked_section> section_of(asked_blend const& asked, double t) {
   return at;
 }
 
+bool is_convex(asked_blend const& asked) {
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  return at && (at->facing.left < 0.0) != asked.left_reversed;
+}
+
 std::optional<blend_place> place_of(asked_blend const& asked, asked_section const& at) {
   switch (asked.kind) {
     case asked_blend::shape::round: {

@@ -41,6 +41,8 @@ struct asked_blend {
   // Whether `along x normal of the surface` is the direction from the edge into the face, rather than its opposite.
   left_and_right<bool> turned;
   bool left_reversed = false;  // Whether the normal of the left support points into the body.
+  // Whether a support ends before a ball in the middle would touch it, though it goes on there beyond a gap.
+  left_and_right<bool> has_gap;
 
   double end_param(blend_end end) const { return end == at_start ? edge_range.start_pt() : edge_range.end_pt(); }
   bool varies() const { return largest_radius > sizes.left * (1.0 + 1e-6); }
@@ -69,6 +71,8 @@ struct blend_place {
 
 // None where the faces are tangent.
 std::optional<asked_section> section_of(asked_blend const& asked, double t);
+// False where the faces are tangent.
+bool is_convex(asked_blend const& asked);
 // None when no such blend touches both surfaces, and for other shapes.
 std::optional<blend_place> place_of(asked_blend const& asked, asked_section const& at);
 std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, asked_section const& at);

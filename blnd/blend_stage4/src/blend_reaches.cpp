@@ -134,11 +134,6 @@ std::vector<lost_place> places_lost_beside_features(own_geometry const& own) {
   return places;
 }
 
-bool is_convex(asked_blend const& asked) {
-  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
-  return at && (at->facing.left < 0.0) != asked.left_reversed;
-}
-
 // Whether the edge lies on the same line or circle as the blended one, with nothing between them.
 bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDGE const*> const& lost) {
   curve const& path = asked.path->equation();

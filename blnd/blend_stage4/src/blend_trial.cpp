@@ -296,7 +296,7 @@ bool blend_trial::is_between_bounds() const {
 // Caps, mitres and patches may have cut the blend back there.
 bool blend_trial::is_near_an_end() const {
   curve const& path = asked_.path->equation();
-  double const reach = place_.reach_from(at_.root);
+  double const reach = place_.reach_from(at_.root) + tolerance();
   auto const is_near = [&](double t) { return distance(at_.root, path.eval_position(t)) < reach; };
   return is_near(asked_.blend_range.start_pt()) || is_near(asked_.blend_range.end_pt());
 }
@@ -304,6 +304,7 @@ bool blend_trial::is_near_an_end() const {
 // Whether a ball would rest on what is left of the two supports.
 bool blend_trial::has_room() const {
   if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
+  if (asked_.has_gap.left || asked_.has_gap.right) return false;
   auto const is_near_face = [&](blend_side side) {
     return changed_.any_near(place_.contacts[side], tolerance(),
                              [&](FACE const* face) { return is_of_support(asked_, side, face); });
@@ -381,7 +382,20 @@ bool blend_trial::has_lost_its_face_to_another() const {
 }
 
 bool blend_trial::is_covered_by_another() const {
-  return std::ranges::any_of(request_, [&](asked_blend const& other) { return covers_this(other) && !is_over(other); });
+  return std::ranges::any_of(
+      request_, [&](asked_blend const& other) { return covers_this(other) && !is_over(other) && may_excuse(other); });
+}
+
+// Blends of one convexity may have taken the walls of the other, which are then not made at all.
+bool blend_trial::may_excuse(asked_blend const& other) const {
+  if (is_convex(other) == is_convex(asked_)) return true;
+  return std::ranges::any_of(std::array{0.5, 0.1, 0.9}, [&](double share) {
+    std::optional<asked_section> const at = section_of(other, other.blend_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(other, *at) : std::nullopt;
+    if (!place) return false;
+    blend_trial const trial(request_, changed_, other, *at, *place);
+    return trial.is_in_place() || trial.is_made_elsewhere();
+  });
 }
 
 // Each is too wide for the other's edge to be left, so they meet in a ridge, or at an edge that the first has left.
@@ -409,9 +423,10 @@ std::optional<asked_section> blend_trial::section_of_other(asked_blend const& ot
 bool blend_trial::is_past_a_crossing() const {
   return std::ranges::any_of(request_, [&](asked_blend const& other) {
     if (&other == &asked_ || !meet_at_an_end(asked_, other)) return false;
-    return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    auto const overlaps_on = [&](blend_side side) {
       return overlaps(other, side, left_side) || overlaps(other, side, right_side);
-    });
+    };
+    return (overlaps_on(left_side) || overlaps_on(right_side)) && may_excuse(other);
   });
 }
 

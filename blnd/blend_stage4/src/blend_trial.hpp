@@ -74,6 +74,7 @@ class blend_trial {
   bool has_varying_section() const;
   bool has_lost_its_face_to_another() const;
   bool is_covered_by_another() const;
+  bool may_excuse(asked_blend const& other) const;
   bool crosses_another() const;
   bool covers_this(asked_blend const& other) const;
   bool is_over(asked_blend const& other) const;
