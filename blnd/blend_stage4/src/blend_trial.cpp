@@ -4,12 +4,16 @@
 #include <limits>
 
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 
 namespace qel {
 
@@ -133,6 +137,34 @@ bool reaches_both_supports(asked_blend const& asked, asked_section const& at, ro
     surface_foot const foot = foot_on_support(asked, at, side, ball.centre);
     return dot(ball.centre - foot.point, foot.normal) < ball.radius * (1.0 + alike);
   });
+}
+
+// Whether the support leads from the contact back to what has been made along the edge. A ball does not get to the far
+// side of a gap in it.
+bool leads_back_to_blend(asked_blend const& asked, asked_section const& at, blend_side side,
+                         QELposition const& contact) {
+  double const reach = distance(at.root, contact);
+  QELbox const between = box_round(at.root) | box_round(contact);
+  plane const section(at.root, at.along);
+  COEDGE const* limit = nullptr;
+  double nearest = reach;
+  for (FACE const* face : faces_near(asked.body, between, QELresabs)) {
+    if (!is_of_support(asked, side, face)) continue;
+    for (COEDGE const* coedge : coedges_near(face, [&](QELbox const& box) { return box && between; })) {
+      EDGE const* const edge = coedge->edge();
+      FACE const* const beyond = face_across(coedge);
+      if (!edge->geometry() || !beyond || is_of_support(asked, side, beyond) || is_hole_loop(coedge->loop())) continue;
+      curve_surf_list const hits =
+          int_cur_sur(edge->geometry()->equation(), section, curve_bounds(edge->curve_range()));
+      for (curve_surf_int const& hit : records_of(hits)) {
+        double const gap = distance(hit.int_point, contact);
+        if (gap >= nearest || distance(hit.int_point, at.root) > reach) continue;
+        nearest = gap;
+        limit = coedge;
+      }
+    }
+  }
+  return !limit || face_across(limit)->bulletin_type() == CREATE_BULLETIN;
 }
 
 // Where a line in the section meets a support.
@@ -314,7 +346,9 @@ bool blend_trial::has_room() const {
   };
   // A face that is too narrow is most often far from the contact.
   constexpr std::array sides{left_side, right_side};
-  return std::ranges::all_of(sides, is_near_face) && std::ranges::all_of(sides, is_on_face);
+  return std::ranges::all_of(sides, is_near_face) && std::ranges::all_of(sides, is_on_face) &&
+         std::ranges::all_of(
+             sides, [&](blend_side side) { return leads_back_to_blend(asked_, at_, side, place_.contacts[side]); });
 }
 
 // Where a face is too narrow for the blend. The nearest face that is seen is most often it.
