@@ -66,6 +66,14 @@ bool touches_support(blend_int const* contact) {
          in_or_on(contact->global_after());
 }
 
+// Along a stretch of the boundary, another face takes part in deciding where a ball rests.
+bool runs_along_boundary(bl_spring_imprint_chain::imprint const& touch) {
+  if (!touch.segment->coedge()) return false;
+  blend_int const *from = touch.segment->start(), *to = touch.segment->end();
+  if (from->param() > to->param()) std::swap(from, to);
+  return from->global_after() == bl_cont_on && to->global_before() == bl_cont_on;
+}
+
 // Whether the edge at which the spring leaves its face leads to that end of the blended edge.
 bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, blend_end end) {
   blend_side const side = on_left(spring->end()) ? left_side : right_side;
@@ -165,7 +173,9 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
   if (left_touches.empty() == right_touches.empty()) return false;
 
   narrow = left_touches.empty() ? left : right;
-  range = (left_touches.empty() ? right_touches : left_touches).imprints.front().range;
+  auto const& touches = (left_touches.empty() ? right_touches : left_touches).imprints;
+  auto const inside = std::ranges::find_if_not(touches, runs_along_boundary);
+  range = (inside == touches.end() ? touches.front() : *inside).range;
   return true;
 }
 
