@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/filled_holes.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <limits>
@@ -83,6 +84,14 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   return found;
 }
 
+std::vector<std::unique_ptr<curve>> paths_of(ENTITY_LIST const& edges) {
+  std::vector<std::unique_ptr<curve>> paths;
+  for (EDGE const* edge : edges.array<EDGE>()) {
+    if (edge->geometry()) paths.push_back(edge->geometry()->equation().subset(edge->curve_range()));
+  }
+  return paths;
+}
+
 filled_hole places_in(hole const& each) {
   filled_hole places;
   ENTITY_LIST rims;
@@ -95,12 +104,51 @@ filled_hole places_in(hole const& each) {
         at_mouth.push_back(edge_param_pos(rim, rim->param_range().interpolate(share)));
     }
   }
+  ENTITY_LIST inside;
   for (FACE const* face : each.faces.array<FACE>()) {
     for (EDGE* edge : edges_of(face)) {
-      if (!rims.contains(edge)) places.inside.insert(places.inside.end(), {edge_start_pos(edge), edge_mid_pos(edge)});
+      if (!rims.contains(edge)) inside.add(edge);
     }
   }
+  places.rims = paths_of(rims);
+  places.inside = paths_of(inside);
   return places;
+}
+
+QELposition nearest_on(std::vector<std::unique_ptr<curve>> const& paths, QELposition const& place) {
+  QELposition nearest;
+  double least = std::numeric_limits<double>::infinity();
+  for (std::unique_ptr<curve> const& path : paths) {
+    QELinterval const range = path->param_range();
+    QELposition const foot = path->eval_position(range.clamp(path->foot_param(place, range.mid_pt())));
+    if (distance(foot, place) >= least) continue;
+    nearest = foot;
+    least = distance(foot, place);
+  }
+  return nearest;
+}
+
+// The ends and the middle of a path, and the last place before each change between what is gone and what is left.
+template <class Test>
+std::vector<QELposition> places_gone(curve const& path, Test const& is_gone) {
+  constexpr int halvings = 10;
+  std::vector<QELposition> gone;
+  QELinterval const range = path.param_range();
+  std::array const shares{0.0, 0.5, 1.0};
+  std::array<bool, shares.size()> states{};
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    QELposition const place = path.eval_position(range.interpolate(shares[i]));
+    states[i] = is_gone(place);
+    if (states[i]) gone.push_back(place);
+    if (i == 0 || states[i] == states[i - 1]) continue;
+    double within = states[i] ? shares[i] : shares[i - 1], beyond = states[i] ? shares[i - 1] : shares[i];
+    for (int step = 0; step < halvings; ++step) {
+      double const middle = 0.5 * (within + beyond);
+      (is_gone(path.eval_position(range.interpolate(middle))) ? within : beyond) = middle;
+    }
+    gone.push_back(path.eval_position(range.interpolate(within)));
+  }
+  return gone;
 }
 
 QELposition middle_of(std::vector<QELposition> const& points) {
@@ -165,7 +213,9 @@ std::vector<filled_hole> fill_holes_near(ENTITY_LIST const& blended, bool convex
       }
     };
     std::ranges::for_each(each.at_mouths, reject_outside);
-    reject_outside(each.inside);
+    for (std::unique_ptr<curve> const& path : each.inside)
+      reject_outside(
+          {path->eval_position(path->param_range().start_pt()), path->eval_position(path->param_range().mid_pt())});
   }
   return filled;
 }
@@ -175,20 +225,17 @@ void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* ble
   solid_classifier const left(faces_of(blended));
   auto const is_gone = [&](QELposition const& place) { return left.classify(place) == beyond_surface(convex); };
   for (filled_hole const& each : filled) {
-    std::vector<QELposition> rims;
     for (std::vector<QELposition> const& at_mouth : each.at_mouths) {
       QELposition const centre = middle_of(at_mouth);
       if (std::ranges::all_of(at_mouth, is_gone) && !is_gone(centre))
         bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, centre);
-      rims.insert(rims.end(), at_mouth.begin(), at_mouth.end());
     }
     // What is gone from the rim down may be.
-    auto const is_broken = [&](QELposition const& place) {
-      auto const from_place = [&](QELposition const& rim) { return distance_sq(place, rim); };
-      return is_gone(place) && !is_gone(*std::ranges::min_element(rims, {}, from_place));
-    };
-    auto const broken = std::ranges::find_if(each.inside, is_broken);
-    if (broken != each.inside.end()) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, *broken);
+    for (std::unique_ptr<curve> const& path : each.inside) {
+      for (QELposition const& place : places_gone(*path, is_gone)) {
+        if (!is_gone(nearest_on(each.rims, place))) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
+      }
+    }
   }
 }
 

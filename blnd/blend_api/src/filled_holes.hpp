@@ -4,10 +4,12 @@
 // body that was made later. So "hole" stands for either here.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "kernel/base/vector.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
@@ -33,10 +35,11 @@ bool is_unmarked(COEDGE const* coedge);
 // Whether any is within reach of the blended edges.
 bool holes_are_near(ENTITY_LIST const& blended);
 
-// Some places where a hole was.
+// Where a hole was.
 struct filled_hole {
-  std::vector<std::vector<QELposition>> at_mouths;
-  std::vector<QELposition> inside;
+  std::vector<std::vector<QELposition>> at_mouths;  // some places
+  std::vector<std::unique_ptr<curve>> rims;
+  std::vector<std::unique_ptr<curve>> inside;  // its other edges
 };
 
 // Raises BL_UNFIN_SHEET if anything in a hole stands out of it, as a pin may, for that does not come back with the
