@@ -19,6 +19,7 @@
 namespace qel {
 
 class BODY;
+class EDGE;
 class ENTITY_LIST;
 struct asked_blend;
 struct unlisted_neighbour;
@@ -32,16 +33,13 @@ void reject_faulty_changes(BODY const* blank);
 // make it by the extended interface allows, those of a point from the two faces, at whose feet it has its sides.
 enum class chamfer_sizes { from_edge, either };
 
-// What a request is held against: all checks, or only whether each blend is there in the middle of its edge. The latter
-// is for a request that is made in parts, each of which has passed all: a later blend may have taken an earlier one
-// away, or an edge that was still to be blended.
-enum class asked_checks { all, of_blends };
+// How far from its edge the marked blend touches the two surfaces; infinite where nothing tells.
+double reach_of_blend(EDGE const* edge);
 
 // What the marked edges of a list ask for, in a form that outlives them and their marks.
 class asked_blends {
  public:
-  explicit asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning = chamfer_sizes::from_edge,
-                        asked_checks checks = asked_checks::all);
+  explicit asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning = chamfer_sizes::from_edge);
   asked_blends(asked_blends const&) = delete;
   asked_blends& operator=(asked_blends const&) = delete;
   ~asked_blends();
@@ -59,9 +57,6 @@ class asked_blends {
   // Lets the requests under way know of blends that are carried on along edges that were not listed.
   static void note_carried(ENTITY_LIST const& edges);
 
-  // How far from their edges the blends touch the two surfaces; infinite where nothing tells.
-  double reach() const;
-
  private:
   void reject_unless_made() const;
   std::vector<asked_blend> all_under_way() const;
@@ -73,8 +68,7 @@ class asked_blends {
   std::vector<asked_blend> others_;  // that may be made with these: marked beside them before, or carried on
   std::vector<unlisted_neighbour> neighbours_;
   std::vector<asked_blend> turnings_;  // what the blends would be along the unlisted edges across their ends
-  asked_checks checks_;
-  bool reach_is_known_;  // of all blends that are to be made
+  bool reach_is_known_ = true;         // of all blends that are to be made
 };
 
 }  // namespace qel

@@ -1,5 +1,5 @@
 // The part of a body that the blends of a list may reach, by a generous measure: nobody knows yet how wide they will
-// be. `asked_blends::reach` is exact, but only for blends whose sections can be found beforehand.
+// be. `reach_of_blend` is exact, but only for blends whose sections can be found beforehand.
 #pragma once
 
 #include <vector>

@@ -76,10 +76,7 @@ class surroundings {
   // A cap or a patch may reach further than the blend does beside its edge, and each has to look round for its own.
   static constexpr double elbow_room = 2.0;
 
-  static double room_of(EDGE const* edge) {
-    return elbow_room *
-           asked_blends({const_cast<EDGE*>(edge)}, chamfer_sizes::from_edge, asked_checks::of_blends).reach();
-  }
+  static double room_of(EDGE const* edge) { return elbow_room * reach_of_blend(edge); }
 
   void add(EDGE const* edge, int network, double room) {
     edges_.push_back({edge, network, room, edge->geometry(), edge->curve_range()});

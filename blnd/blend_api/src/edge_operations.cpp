@@ -200,17 +200,35 @@ ENTITY_LIST chamfer_distant_graphs(std::vector<ENTITY_LIST> const& graphs) {
   return std::ranges::any_of(graphs, is_tvk_chamfer_graph) ? ENTITY_LIST() : fix_distant_networks(graphs);
 }
 
+ENTITY_LIST edges_beside(ENTITY_LIST const& handled, ENTITY_LIST const& edges) {
+  ENTITY_LIST rest;
+  for (ENTITY* edge : edges) {
+    if (!handled.contains(edge)) rest.add(edge);
+  }
+  return rest;
+}
+
+// Each network is held against the request as it is made, but a later one may spoil it. Those that have shared a fix
+// lie out of reach of all others.
+void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several, api_step make_in_turn) {
+  check_outcome(several ? asked_blends(edges, meaning).make(make_in_turn).result : make_in_turn());
+}
+
 // Of equally urgent graphs, that of the first edge comes first.
 void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_range, bool& several_graphs) {
   check_outcome(api_set_const_chamfers(edges, left_range, right_range));
   bool const ordered = chamfers_start_with_the_most_urgent_network();
   blend_request request(edges, ordered);
-  asked_blends const asked(edges, chamfer_sizes::either, asked_checks::of_blends);
   std::vector<ENTITY_LIST> const graphs = request.graphs();
+  ENTITY_LIST handled = chamfer_distant_graphs(graphs);
+  several_graphs = several_graphs || !handled.empty();
+  ENTITY* start = edges.first();
+  if (ordered) {
+    start = most_urgent_edge(request, handled);
+  } else if (handled.contains(start)) {
+    start = request.next_marked_edge();
+  }
   auto const make = [&] {
-    ENTITY_LIST handled = chamfer_distant_graphs(graphs);
-    several_graphs = several_graphs || !handled.empty();
-    ENTITY* start = ordered ? most_urgent_edge(request, handled) : edges.first();
     while (start) {
       ENTITY_LIST const graph = request.begin_graph_of(start);
       several_graphs = several_graphs || !handled.empty() || first_unhandled_edge(request, graph);
@@ -220,8 +238,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
       start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
     }
   };
-  if (graphs.size() < 2) return make();
-  check_outcome(asked.make(make).result);
+  if (start) hold_together(edges_beside(handled, edges), chamfer_sizes::either, graphs.size() > 1, make);
 }
 
 // A call that marks a list of edges and makes their blends, with the ways listed below.
@@ -306,15 +323,15 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
   bool const several =
       std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
   several_graphs.set(several);
+  ENTITY_LIST const together = several ? fix_distant_networks(request.graphs()) : ENTITY_LIST();
+  if (together.contains(start)) start = request.next_marked_edge();
   auto const make = [&] {
-    if (several && fix_distant_networks(request.graphs()).contains(start)) start = request.next_marked_edge();
     for (; start; start = request.next_marked_edge()) {
       ENTITY_LIST const graph = request.begin_graph_of(start);
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
     }
   };
-  if (several) return asked_blends(sharp, chamfer_sizes::from_edge, asked_checks::of_blends).make(make).result;
-  make();
+  if (start) hold_together(edges_beside(together, sharp), chamfer_sizes::from_edge, several, make);
   return {};
 }
 

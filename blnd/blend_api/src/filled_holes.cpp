@@ -54,8 +54,8 @@ bool comes_near(LOOP const* loop, EDGE const* blended, double reach) {
 // reaches about as far as on those beside it.
 double reach_of(ENTITY_LIST const& edges) {
   double farthest = 0.0;
-  for (ENTITY* edge : edges) {
-    double const reach = asked_blends({edge}, chamfer_sizes::from_edge, asked_checks::of_blends).reach();
+  for (EDGE const* edge : edges.array<EDGE>()) {
+    double const reach = reach_of_blend(edge);
     if (std::isfinite(reach) || !is_ATTRIB_CONST_ROUND(find<ATTRIB_BLEND>(edge))) farthest = std::max(farthest, reach);
   }
   return farthest > 0.0 ? farthest : std::numeric_limits<double>::infinity();

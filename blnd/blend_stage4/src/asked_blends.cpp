@@ -348,8 +348,7 @@ std::vector<asked_blend> requests_on(ENTITY_LIST const& entities) {
 
 asked_blends* asked_blends::innermost_ = nullptr;
 
-asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, asked_checks checks)
-    : outer_(innermost_), checks_(checks), reach_is_known_(checks == asked_checks::all) {
+asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning) : outer_(innermost_) {
   ENTITY_LIST beside;
   for (ENTITY* entity : entities) {
     asked_blend asked;
@@ -401,10 +400,6 @@ void asked_blends::reject_unless_made() const {
   if (blends_.empty()) return;
   changed_faces const changed;
   for (asked_blend const& asked : blends_) {
-    if (checks_ == asked_checks::of_blends) {
-      reject_unless_made_at(0.5, blends_, changed, asked);
-      continue;
-    }
     reject_lost_stops(blends_, asked);
     reject_meeting_stops(asked);
     reject_run_over(blends_, changed, asked);
@@ -433,17 +428,16 @@ run_record asked_blends::make(api_step step) const {
   return made;
 }
 
-double asked_blends::reach() const {
+double reach_of_blend(EDGE const* edge) {
   constexpr double unknown = std::numeric_limits<double>::infinity();
-  if (blends_.empty()) return unknown;
+  asked_blend asked;
+  if (!take_request(asked, edge)) return unknown;
   double farthest = 0.0;
-  for (asked_blend const& asked : blends_) {
-    for (double const share : {0.0, 0.5, 1.0}) {
-      std::optional<asked_section> const at = section_of(asked, asked.edge_range.interpolate(share));
-      std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-      if (!place) return unknown;
-      farthest = std::max(farthest, place->reach_from(at->root));
-    }
+  for (double const share : {0.0, 0.5, 1.0}) {
+    std::optional<asked_section> const at = section_of(asked, asked.edge_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+    if (!place) return unknown;
+    farthest = std::max(farthest, place->reach_from(at->root));
   }
   return farthest;
 }

@@ -33,7 +33,10 @@ std::optional<double> reach_at(asked_blend asked, double share) {
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
   if (!place) return std::nullopt;
   bool const round = asked.kind == asked_blend::shape::round;
-  return std::max(place->reach_from(at->root), round ? distance(at->root, place->centre) : 0.0);
+  double const reach = std::max(place->reach_from(at->root), round ? distance(at->root, place->centre) : 0.0);
+  std::optional<blend_place> const other_place =
+      asked.perhaps_by_offsets ? chamfer_place_by_offsets(asked, *at) : std::nullopt;
+  return other_place ? std::max(reach, other_place->reach_from(at->root)) : reach;
 }
 
 // A patch may take up what its blends leave to it, but not what a stop leaves.
