@@ -38,6 +38,9 @@ class OrvoJournal {
   void resume_api_journal();
   void end_api_journal();
 
+  // With all its digits.
+  static std::string number_text(double value);
+
   // Each binds a Scheme name.
   void write_ENTITY(char const* name, ENTITY const* entity);
   void write_ENTITY_LIST(char const* name, ENTITY_LIST const& entities);

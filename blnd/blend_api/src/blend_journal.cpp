@@ -67,12 +67,6 @@ class record {
   BlndJournal journal_;
 };
 
-std::string number_text(double value) {
-  char text[32];
-  std::snprintf(text, sizeof text, "%1.20e", value);
-  return text;
-}
-
 ENTITY const* owner_of(ENTITY const* attribute) { return attribute ? attribute->owner() : nullptr; }
 
 }  // namespace
@@ -119,10 +113,10 @@ void J_api_set_vblend(VERTEX const* vertex, double bulge, double setback, vblend
 
   record entry(names[static_cast<int>(kind)], options);
   entry.define("vertex", vertex).define("bulge", bulge);
-  std::string line = "(blend:vertex vertex \"bulge\" " + number_text(bulge);
+  std::string line = "(blend:vertex vertex \"bulge\" " + OrvoJournal::number_text(bulge);
   if (kind == vblend_kind::vblend) {
     entry.define("setback", setback);
-    line += " \"setback\" " + number_text(setback);
+    line += " \"setback\" " + OrvoJournal::number_text(setback);
   }
   entry.command(line + " \"" + words[static_cast<int>(kind)] + "\" %s)\n");
 }
@@ -275,14 +269,15 @@ std::string cross_section_words(var_cross_section const* section) {
                            : section->form() == shape_rounded_chamfer ? "'rounded-chamfer "
                                                                       : nullptr;
   if (!word) return "";
-  return word + number_text(section->left_value()) + " " + number_text(section->right_value()) + "\n";
+  return word + OrvoJournal::number_text(section->left_value()) + " " +
+         OrvoJournal::number_text(section->right_value()) + "\n";
 }
 
 void J_api_set_ee_cr_blend(ENTITY const* first, ENTITY const* second, bool convex,
                            opt_ref<QELposition const> help_position, double radius, OrvoOptions* options) {
   record entry("api_set_ee_cr_blend", options);
   entry.define("ent_list", ENTITY_LIST{const_cast<ENTITY*>(first), const_cast<ENTITY*>(second)})
-      .text("(define vRadius (tvx:const-rad " + number_text(radius) + "))\n");
+      .text("(define vRadius (tvx:const-rad " + OrvoJournal::number_text(radius) + "))\n");
   if (help_position) entry.define("help_position", *help_position);
   entry.define("convexity", convex)
       .command(std::string("(define resultBody (tvx:ent-ent-blend \n(list-ref ent_list 0)\n (list-ref ent_list 1)\n "

@@ -54,7 +54,7 @@ outcome api_make_blend_cross_curve(ATTRIB_BLEND const* blend, double param, std:
 void check_blended_edge(EDGE const* edge) {
   check_edge(edge);
   if (!edge->geometry()) bl_sys_error(BL_BLENDED_EDGE_NULL_GEOM, edge);
-  if (!edge->coedge() || !edge->coedge()->partner()) bl_sys_error(BL_ON_SH_BNDRY, edge);
+  if (!face_across(edge->coedge())) bl_sys_error(BL_ON_SH_BNDRY, edge);
 }
 
 void check_holdline_blend_entity(ENTITY const* entity) {

@@ -339,7 +339,7 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
   if (edges.empty()) return GEOMHUSK_NO_EDGES;
   for (ENTITY const* entity : edges) {
     if (!is_EDGE(entity)) return GEOMHUSK_WRONG_ENTITY;
-    if (!static_cast<EDGE const*>(entity)->coedge()) return GEOMHUSK_NOT_ON_SOLID;
+    if (faces_of(entity).empty()) return GEOMHUSK_NOT_ON_SOLID;
   }
   auto const make_in_turn = [&](ENTITY_LIST const& in_order, bool& several_networks) {
     chamfer_in_turn(in_order, left_range, right_range, several_networks);

@@ -98,7 +98,7 @@ bool setback_too_large(EDGE const* edge, double start_setback, double end_setbac
 
 void reject_sheet_boundary(ENTITY* entity) {
   EDGE const* const edge = entity_cast<EDGE>(entity);
-  if (edge && !(edge->coedge() && edge->coedge()->partner())) bl_sys_error(BL_ON_SH_BNDRY, edge);
+  if (edge && !face_across(edge->coedge())) bl_sys_error(BL_ON_SH_BNDRY, edge);
 }
 
 double scale_from_space(ENTITY const* entity) {

@@ -98,7 +98,7 @@ std::optional<seam> seam_along(EDGE const* edge) {
 
 void check_blend_edge(EDGE* edge, bool same_face_test) {
   COEDGE const* coedge = edge->coedge();
-  if (!coedge || !coedge->partner()) bl_sys_error(BL_ON_SH_BNDRY, edge);
+  if (!face_across(coedge)) bl_sys_error(BL_ON_SH_BNDRY, edge);
   if (coedge->partner()->partner() != coedge) bl_sys_error(BL_NON_MAN_EDVERT, edge);
   // An unfinished body can be restored, and marked.
   for (FACE const* face : faces_of(edge)) {

@@ -157,7 +157,7 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
       [&] {
         bring_together(tool, blank);
         for (BODY const* body : {tool, blank}) {
-          if (body->lump() && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
+          if ((body->lump() || body->wire()) && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
         }
         // Half-spaces may cut, but leave no solid of their own.
         bool const is_endless = !get_body_box(tool).finite() || !get_body_box(blank).finite();

@@ -1,6 +1,7 @@
 #include "kernel/model/journal.hpp"
 
 #include <algorithm>
+#include <charconv>
 #include <filesystem>
 
 #include "kernel/base/debug.hpp"
@@ -16,10 +17,10 @@ namespace {
 
 constexpr char scheme_false[] = "#f";
 
+// Scheme knows no decimal comma, whatever the locale.
 std::string real_text(double value) {
   char text[32];
-  std::snprintf(text, sizeof text, "%.17g", value);
-  return text;
+  return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::general, 17).ptr};
 }
 
 std::string triple_text(char const* maker, QELvector const& v) {
@@ -115,6 +116,11 @@ std::string OrvoJournal::expression_for(ENTITY const* entity) {
   ENTITY_LIST siblings;
   get_entities_of_type(entity->identity(1), owner, siblings);
   return "(list-ref (" + std::string(lister) + ' ' + variable + ") " + std::to_string(siblings.lookup(entity)) + ')';
+}
+
+std::string OrvoJournal::number_text(double value) {
+  char text[32];
+  return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::scientific, 20).ptr};
 }
 
 void OrvoJournal::write_ENTITY(char const* name, ENTITY const* entity) {

@@ -5,6 +5,7 @@
 
 #include "kernel/base/messages/api.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
@@ -20,15 +21,17 @@ struct near_points {
   double gap = std::numeric_limits<double>::infinity();
 };
 
-// Goes to and fro between the faces, which never increases the gap.
-near_points settle_between(FACE const* first, FACE const* second, QELposition const& start) {
+// Goes to and fro between the faces, which never increases the gap. The second is taken to where it lies beside the
+// first.
+near_points settle_between(FACE const* first, FACE const* second, QELtransf const& beside, QELposition const& start) {
   constexpr int most_turns = 200;
   near_points found;
   QELposition from = start;
+  QELtransf const back = beside.inverse();
   for (int i = 0; i < most_turns; ++i) {
     near_points next;
     next.first = find_cls_ptto_face(from, first);
-    next.second = from = find_cls_ptto_face(next.first, second);
+    next.second = from = find_cls_ptto_face(next.first * back, second) * beside;
     next.gap = distance(next.first, next.second);
     bool const settled = found.gap - next.gap < QELresmch * (1.0 + next.gap) && same_point(next.first, found.first);
     found = next;
@@ -58,13 +61,14 @@ outcome api_entity_entity_distance(ENTITY const* first, ENTITY const* second, QE
       },
       {},
       [&] {
+        QELtransf const beside = get_owner_transf(second) * get_owner_transf(first).inverse();
         near_points nearest;
         for (FACE const* a : faces_of(first)) {
           for (FACE const* b : faces_of(second)) {
             std::vector<QELposition> starts = starts_on(a);
-            for (QELposition const& start : starts_on(b)) starts.push_back(start);
+            for (QELposition const& start : starts_on(b)) starts.push_back(start * beside);
             for (QELposition const& start : starts) {
-              near_points const found = settle_between(a, b, start);
+              near_points const found = settle_between(a, b, beside, start);
               if (found.gap < nearest.gap) nearest = found;
             }
           }

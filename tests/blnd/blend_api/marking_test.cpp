@@ -10,12 +10,16 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/messages/api.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
+#include "kernel/boolean/boolean_api.hpp"
 #include "kernel/healing/reblend_hooks.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
+#include "tvx/tvx_husk_api/slicing.hpp"
 
 namespace qel {
 
@@ -53,6 +57,17 @@ TEST_F(marking, several_vertices_are_marked_at_once) {
   EXPECT_FALSE(find_vblend_attrib(corner));
   ASSERT_TRUE(vertex_blends({corner, other}, 2, 0.5, false).ok());
   for (VERTEX const* vertex : {corner, other}) EXPECT_EQ(find_vblend_attrib(vertex)->bulge(), 0.5);
+}
+
+TEST_F(marking, an_edge_of_a_wire_has_no_faces_to_blend) {
+  owned_body const tool = shape_from("block 5 5 5 15 15 15");
+  BODY* wires = nullptr;
+  ASSERT_TRUE(api_tvk_slice(tool.get(), block.get(), wires).ok());
+  owned_body const graph(wires);
+  ENTITY_LIST const edge{edges_of(wires)[0]};
+  EXPECT_EQ(api_set_const_rounds(edge, 1).error_number(), BL_ON_SH_BNDRY);
+  EXPECT_EQ(api_chamfer_edges(edge, 1).error_number(), GEOMHUSK_NOT_ON_SOLID);
+  EXPECT_EQ(api_unite(copy_body_from_body(wires), block.get()).error_number(), BOOL_NOT_SOLID);
 }
 
 TEST_F(marking, a_mark_replaces_the_previous_one_until_it_is_deleted) {

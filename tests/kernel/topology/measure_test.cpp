@@ -8,6 +8,7 @@
 #include "kernel/model/search.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/entity_distance.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
@@ -21,6 +22,20 @@ namespace {
 using Measure = topology_test;
 constexpr double pi = QEL_PI;
 constexpr double exact = 1e-9;
+
+// In the coordinates of the first.
+TEST_F(Measure, TheGapBetweenPlacedBodies) {
+  owned_body const first = shape_from("block 0 0 0 10 10 10"), second = shape_from("block 0 0 0 10 10 10");
+  ASSERT_TRUE(api_apply_transf(first.get(), scale_transf(2)).ok());
+  ASSERT_TRUE(
+      api_apply_transf(second.get(), rotate_transf(QEL_HALF_PI, {0, 0, 1}) * translate_transf({50, 0, 0})).ok());
+  QELposition a, b;
+  double gap = 0;
+  ASSERT_TRUE(api_entity_entity_distance(first.get(), second.get(), a, b, gap).ok());
+  EXPECT_NEAR(gap, 10, exact);
+  EXPECT_NEAR(a.x(), 10, exact);
+  EXPECT_NEAR(b.x(), 20, exact);
+}
 
 TEST_F(Measure, ShapesWithPolesAndNoSeamsWhereverTheyStand) {
   double const lemon_sweep = 2.0 * std::asin(0.8), lemon_section = 12.5 * lemon_sweep - 12.0;

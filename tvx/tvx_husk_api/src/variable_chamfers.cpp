@@ -142,7 +142,7 @@ outcome check_chamfered_edges(ENTITY_LIST const& edges) {
   for (ENTITY const* entity : edges) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     if (!edge) return GEOMHUSK_WRONG_ENTITY;
-    if (!edge->coedge()) return GEOMHUSK_NOT_ON_SOLID;
+    if (faces_of(edge).empty()) return GEOMHUSK_NOT_ON_SOLID;
   }
   return {};
 }

@@ -30,12 +30,6 @@ class TvxJournal : public OrvoJournal {
   OrvoJournal& source_journal;
 };
 
-std::string number_text(double value) {
-  char text[32];
-  std::snprintf(text, sizeof text, "%1.20e", value);
-  return text;
-}
-
 enum class record_end { closed, open };
 
 // Without a name it continues the previous one.
@@ -108,8 +102,8 @@ constexpr char const* separator = ";----------------------------------\n";
 // Each slope that is given.
 std::string slope_words(radius_end_slopes const& slopes, std::string const& word) {
   std::string words;
-  if (slopes.start) words += "'start-" + word + " " + number_text(*slopes.start) + " ";
-  if (slopes.end) words += "'end-" + word + " " + number_text(*slopes.end) + " ";
+  if (slopes.start) words += "'start-" + word + " " + OrvoJournal::number_text(*slopes.start) + " ";
+  if (slopes.end) words += "'end-" + word + " " + OrvoJournal::number_text(*slopes.end) + " ";
   return words;
 }
 
@@ -118,12 +112,13 @@ std::string slope_words(radius_end_slopes const& slopes, std::string const& word
 // ---- Radius objects
 
 void J_api_make_radius_constant(double radius, OrvoOptions* options) {
-  record(nullptr, options, record_end::open).text("(define vRadius (tvx:const-rad " + number_text(radius) + " ))\n");
+  record(nullptr, options, record_end::open)
+      .text("(define vRadius (tvx:const-rad " + OrvoJournal::number_text(radius) + " ))\n");
 }
 
 void J_api_make_radius_fixed_width(double width, OrvoOptions* options) {
   record(nullptr, options, record_end::open)
-      .text("(define vRadius (tvx:fixed-width-rad " + number_text(width) + "))\n");
+      .text("(define vRadius (tvx:fixed-width-rad " + OrvoJournal::number_text(width) + "))\n");
 }
 
 void J_api_make_radius_two_ends(double start_radius, double end_radius, OrvoOptions* options) {
