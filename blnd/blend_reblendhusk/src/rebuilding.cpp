@@ -14,6 +14,14 @@ namespace qel {
 
 namespace {
 
+// A Boolean may have divided a blend and its supports since it was declared.
+void find_pieces_beside(ENTITY_LIST const& atts) {
+  for (ATTRIB_BLEND* att : atts.array<ATTRIB_BLEND>()) {
+    att->set_no_out_of_body_ptrs(false);
+    att->normalise_supports();
+  }
+}
+
 // Springs and spines run out a little beyond a support.
 void extend_spline_supports(ENTITY_LIST const& atts) {
   ENTITY_LIST supports;
@@ -65,6 +73,7 @@ int remake_blend_geom(BODY* body, double tol) {
   REBLEND_TRACE(20, "\n\nremake_blend_geom called tol ", tol, " body is ", body);
   ENTITY_LIST atts;
   if (get_explicit_blend_faces(body, atts) == 0) return 0;
+  find_pieces_beside(atts);
   blend_chains const chains = find_blend_face_sequences(atts, tol);
   extend_spline_supports(atts);
 

@@ -10,6 +10,7 @@
 #include "kernel/base/options.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/boolean/boolean_api.hpp"
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/spline.hpp"
@@ -26,6 +27,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/pcurves.hpp"
+#include "kernel/topology/primitives.hpp"
 #include "kernel/topology/tolerant.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/degradation.hpp"
@@ -236,6 +238,16 @@ TEST_F(reblending, a_declared_round_takes_its_new_radius) {
   ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
   expect_solid(body, 1000 - 10 * 9 * square_corner);
   EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), 1);
+}
+
+TEST_F(reblending, a_declared_round_takes_its_new_radius_in_all_its_pieces) {
+  owned_body const body = blended(block_edge);
+  ASSERT_OK(api_set_exp_const_round(face_at(body, {5, 0.6, 9.4}), face_at(body, {5, 7, 10}), face_at(body, {5, 0, 3}),
+                                    3, /*convex=*/true, plane({5, 0, 10}, {1, 0, 0}), /*open_at_start=*/true,
+                                    /*open_at_end=*/true));
+  ASSERT_OK(api_subtract(make_block({4, -1, 5}, {7, 11, 11}), body.get()));
+  ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
+  expect_solid(body, 1000 - 3 * 10 * 5 - 7 * 9 * square_corner);
 }
 
 TEST_F(reblending, a_declared_round_has_to_fit) {
