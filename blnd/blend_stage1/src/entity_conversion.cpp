@@ -158,12 +158,20 @@ blend_side ball_search::first_edge_side(left_and_right<point_face_containment> c
 }
 
 bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
-  if (!relax_ef_bl_spine(att_, t_, sides_[opposite(edge_side)].start, sides_[edge_side].circle.get(), ball.centre,
+  QELunit_vector const direction_before = spine_dir_;
+  placement found;
+  if (!relax_ef_bl_spine(att_, t_, sides_[opposite(edge_side)].start, sides_[edge_side].circle.get(), found.centre,
                          spine_dir_, edge_side == left_side)) {
     return false;
   }
-  ball.on[edge_side] = sides_[edge_side].edge();
-  ball.on[opposite(edge_side)] = att_->side_face(opposite(edge_side));
+  found.on[edge_side] = sides_[edge_side].edge();
+  found.on[opposite(edge_side)] = att_->side_face(opposite(edge_side));
+  // A face that goes right round a shaft may be touched beyond the axis.
+  if (dot(spine_dir_, section_.normal) > 0.0 && faces_close_in(found)) {
+    spine_dir_ = direction_before;
+    return false;
+  }
+  ball = found;
   return true;
 }
 
