@@ -29,7 +29,8 @@ class cap_region {
   // The ball round a turned region. The boundary of a single face of the cap may run there: it goes round more than the
   // cap needs, and where it is cut short decides which cap is found.
   cap_region surroundings() const;
-  // While one of these lives, it keeps to the region itself. That may give another cap.
+  // While one of these lives, it keeps to the region itself, and a cap may not leave out a part of the edge. That may
+  // give another cap.
   class confinement : public counted_scope<confinement> {};
 
   bool contains(QELposition const& point, double tolerance) const;

@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -111,6 +112,12 @@ double score_returning_endcap(COEDGE const* open, lateral const& arrival, blend_
   support_entity const* far_support = support_of(find_seg_attrib(far_vertex(open, end)));
   bool const pointy = far_support && far_support->point_curve && !far_support->point_curve->cur();
   return force_capping.on() || on_cross_curve || pointy ? cap_usable : cap_rejected;
+}
+
+// Whether the cap leaves out a part of the edge on that side, which the blend was to reach.
+bool falls_short(COEDGE const* open, ATT_CAP_INFO const& last, blend_end end) {
+  return !same_point(far_vertex(open, end)->position(),
+                     far_vertex(static_cast<COEDGE const*>(last.owner()), end)->position());
 }
 
 // Whether the cap ends with the open coedge, or with the side cap that continues it on the next face.
@@ -231,8 +238,10 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
   bool const returns = arrival.entity == departure.entity;
 
   ATTRIB_INTERCEPT const* expected = find_intercept_att(open_->edge());
-  if (!expected || expected->endcap_expected())
-    return returns ? score_returning_endcap(open_, arrival, end) : cap_right;
+  if (!expected || expected->endcap_expected()) {
+    if (returns) return score_returning_endcap(open_, arrival, end);
+    return cap_region::confinement::any() && falls_short(open_, *run.last, end) ? cap_rejected : cap_right;
+  }
 
   cap_start_node::endcap_nature const endcap =
       expected->endcap((end == at_start) == (open_->sense() == FORWARD) ? at_start : at_end);
