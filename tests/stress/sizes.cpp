@@ -39,6 +39,7 @@ constexpr int size_count = 24;
 constexpr double smallest_share = 0.15, largest_share = 5;  // Of the room.
 constexpr double least_room = 0.1;
 constexpr double accuracy = 1e-8;         // Of volumes.
+constexpr double largest_step = 0.01;     // Of what the blend takes away or adds.
 constexpr double largest_feature = 0.25;  // Of the body that a blend may take away with its strip.
 
 std::vector<family> const& kinds() {
@@ -156,6 +157,28 @@ bool ends_on_a_round(EDGE const* edge, double size) {
   });
 }
 
+// Edges that blends meet along, each set by its places in the list.
+std::vector<std::vector<int>> networks_of(edge_array const& edges) {
+  std::vector<std::vector<int>> networks;
+  ENTITY_LIST listed, seen;
+  for (EDGE* edge : edges) listed.add(edge);
+  for (EDGE* first : edges) {
+    if (seen.contains(first)) continue;
+    ENTITY_LIST network{first};
+    for (ENTITY const* edge : network) {
+      for (VERTEX const* vertex : vertices_of(edge)) {
+        for (EDGE* next : edges_around(vertex)) {
+          if (listed.contains(next)) network.add(next);
+        }
+      }
+    }
+    seen.add(network);
+    std::vector<int>& places = networks.emplace_back();
+    for (ENTITY const* edge : network) places.push_back(listed.lookup(edge));
+  }
+  return networks;
+}
+
 class sized_request {
  public:
   sized_request(BODY const* body, unsized_request const& wanted)
@@ -165,6 +188,27 @@ class sized_request {
       nominal_ += std::abs(change);
       balance_ += change;
     }
+  }
+
+  // Each network of blends is made by itself. So the first may leave less and less of a face to the second, which then
+  // rests on the edge between them, and from some size on nothing. Neither jumps alone, but one after the other do.
+  bool uses_up_a_face(sized_trial const& smaller, sized_trial const& larger) const {
+    std::vector<std::vector<int>> networks = networks_of(wanted_.edges);
+    if (networks.size() < 2) return false;
+    auto const jumps = [&](std::vector<std::vector<int>> const& in_turn) {
+      std::optional<double> const before = change_of(in_turn, smaller.size), after = change_of(in_turn, larger.size);
+      return !before || !after || std::abs(*after - *before) > largest_step * smaller.amount;
+    };
+    auto const is_made_of = [&](std::vector<std::vector<int>> const& in_turn) {
+      std::optional<double> const change = change_of(in_turn, smaller.size);
+      return change && std::abs(*change - smaller.change) < largest_step * smaller.amount;
+    };
+    if (std::ranges::any_of(networks, [&](std::vector<int> const& each) { return jumps({each}); })) return false;
+    for (int order = 0; order < 2; ++order) {
+      if (is_made_of(networks) && jumps(networks)) return true;
+      std::ranges::reverse(networks);
+    }
+    return false;
   }
 
   sized_trial made_at(double size) const {
@@ -194,6 +238,19 @@ class sized_request {
   }
 
  private:
+  // Nothing where one is refused.
+  std::optional<double> change_of(std::vector<std::vector<int>> const& in_turn, double size) const {
+    owned_body const copy(copy_body_from_body(body_));
+    statement const step = read_statements(sized(wanted_, as_text(size)), 1).statements.front();
+    ENTITY_LIST const edges = chosen_edges(copy.get(), step.edges);
+    for (std::vector<int> const& places : in_turn) {
+      ENTITY_LIST network;
+      for (int place : places) network.add(edges[place]);
+      if (!call_blend_operation(step, network, nullptr).ok()) return std::nullopt;
+    }
+    return body_mass_properties(copy.get(), accuracy).volume - volume_;
+  }
+
   BODY const* body_;
   unsized_request const& wanted_;
   double const volume_;
@@ -212,11 +269,15 @@ std::string describe(sized_trial const& trial) {
          (trial.removes_a_feature ? " and removes a feature" : "");
 }
 
-void write_breaks(size_curve const& curve, std::FILE* log) {
+constexpr char used_up[] = "jump where a blend uses up the face of the next";
+
+void write_breaks(size_curve const& curve, sized_request const& request, std::FILE* log) {
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
   std::fprintf(log, "%c%td %td\n", count_mark, made, std::ssize(curve.trials()));
   for (curve_break const& each : curve.breaks()) {
-    std::string const cause = each.kind == curve_break::jump ? "jump" : "gap, " + each.smaller.error;
+    std::string const cause = each.kind == curve_break::gap                       ? "gap, " + each.smaller.error
+                              : request.uses_up_a_face(each.smaller, each.larger) ? used_up
+                                                                                  : "jump";
     std::fprintf(log, "%c%s %s\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
                  as_text(each.larger.size).c_str(), cause.c_str(), describe(each.smaller).c_str(),
                  describe(each.larger).c_str());
@@ -248,7 +309,7 @@ void follow_one_request(size_settings const& asked, int index, std::FILE* log) {
       return request.made_at(size);
     });
     curve.trace(smallest_share * wanted->room, largest_share * wanted->room, size_count);
-    write_breaks(curve, log);
+    write_breaks(curve, request, log);
     return;
   }
 }
@@ -264,7 +325,7 @@ std::string at_size(std::string const& pattern, std::string const& size) {
 class account {
  public:
   void add(std::string const& family, std::string const& written, std::string const& bad_end) {
-    std::string pattern, size, gap, jump;
+    std::string pattern, size, gap, jump, used_up_jump;
     std::istringstream lines(written);
     for (std::string line; std::getline(lines, line);) {
       std::istringstream words(line.substr(1));
@@ -282,7 +343,7 @@ class account {
         std::getline(words, cause, '\t');
         std::getline(words, figures);
         // The first of each kind will do.
-        std::string& first = cause == "jump" ? jump : gap;
+        std::string& first = cause == "jump" ? jump : cause == used_up ? used_up_jump : gap;
         if (!first.empty()) continue;
         first = cause;
         blame(family, cause, "# " + figures + "\n" + at_size(pattern, smaller) + at_size(pattern, larger));
@@ -291,7 +352,8 @@ class account {
       }
     }
     ++requests_;
-    jumps_ += !jump.empty();
+    jumps_ += !jump.empty() || !used_up_jump.empty();
+    used_up_ += jump.empty() && !used_up_jump.empty();
     gaps_ += !gap.empty();
     if (bad_end.empty()) return;
     ++bad_ends_;
@@ -307,6 +369,7 @@ class account {
     std::printf("%d requests at %d sizes, %.1f%% of them made; %d at no size\n", requests_, tried_,
                 score{made_, tried_}.rate(), never_made_);
     std::printf("%d with a jump, %d with a gap, %d that came to a bad end\n", jumps_, gaps_, bad_ends_);
+    if (used_up_ > 0) std::printf("%d of the jumps where a blend uses up the face of the next\n", used_up_);
   }
 
   void write_failures(std::string const& file) const {
@@ -324,7 +387,7 @@ class account {
 
   std::map<std::string, std::map<std::string, int>> causes_;
   std::map<std::string, std::string> failures_;
-  int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, gaps_ = 0, bad_ends_ = 0;
+  int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, used_up_ = 0, gaps_ = 0, bad_ends_ = 0;
 };
 
 }  // namespace
