@@ -6,6 +6,9 @@
 // setback of 0, a stop ends the blend with its edge, if it would go further. A closed edge has no ends, so stops have
 // no effect on it.
 //
+// Where listed edges meet and form a chain, all of it runs the way of its first listed edge. So left and right, start
+// and end are carried on along it, whichever way the other edges run themselves.
+//
 // Each fails for a negative length, for an entry that is no edge, with BL_ON_SH_BNDRY for a free edge of a sheet, and
 // with BL_SETBACK_TOO_LARGE when the setbacks do not fit the edge.
 #pragma once

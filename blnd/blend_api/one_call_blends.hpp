@@ -17,9 +17,10 @@ class OrvoOptions;
 // radius, and as `api_fix_blends` does.
 outcome api_blend_edges(ENTITY_LIST const& edges, double radius, OrvoOptions* options = nullptr);
 
-// Chamfers edges, reaching the given distances into the faces on their left and right. A negative right range stands
-// for the left one. Fails with API_EMPTY_LIST, for a negative left range, with GEOMHUSK_WRONG_ENTITY between surfaces
-// for which there is no chamfer, and as `api_fix_blends` does.
+// Chamfers edges, reaching the given distances into the faces on their left and right, which are those of the first
+// listed edge all along a chain. A negative right range stands for the left one. Fails with API_EMPTY_LIST, for a
+// negative left range, with GEOMHUSK_WRONG_ENTITY between surfaces for which there is no chamfer, and as
+// `api_fix_blends` does.
 outcome api_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range = -1.0,
                           OrvoOptions* options = nullptr);
 
