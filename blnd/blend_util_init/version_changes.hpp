@@ -85,9 +85,9 @@ inline bool mixed_convexity_is_settled_by_network() { return version_at_least(14
 // Where as many convex as concave edges meet, their tangents decide which are made first. Before, the convex ones were.
 inline bool tangents_decide_between_equal_convexities() { return version_at_least(16, 0, 0); }
 
-// Where convex and concave chamfers meet, those with less room on their edges are made first, whatever their size.
-// Before, the other edges at the vertex decided.
-inline bool chamfers_with_less_room_go_first() { return version_at_least(17, 0, 0); }
+// Where convex and concave chamfers meet, they are made in the order that leaves more room on their edges, whatever
+// their size. Before, the other edges at the vertex decided.
+inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 0); }
 
 // An edge that is made before those of the other convexity brings along the blends that it meets in a vertex blend at
 // its far end.

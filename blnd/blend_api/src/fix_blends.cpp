@@ -184,7 +184,7 @@ class marked_blends {
       return is_EDGE(entity) && !is_chamfer(find<ATTRIB_BLEND>(entity));
     };
     return blend_mix_convexity.on() && edges_mix_blends(entities_) &&
-           (!chamfers_with_less_room_go_first() || std::ranges::any_of(entities_, has_round));
+           (!chamfers_go_in_the_roomier_order() || std::ranges::any_of(entities_, has_round));
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -13,6 +12,7 @@
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/mixed_continuation.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/chamfer_room.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -167,34 +167,6 @@ bool convex_first_by_tangents(VERTEX const* vertex, vertex_survey const& survey)
   return true;
 }
 
-// How many times as long as what the chamfers across its ends take of it an edge of one convexity is, at the least.
-// They cross as many of its ends as are given. With the sizes of all chamfers this shrinks alike for both convexities,
-// so that the order of the two stays.
-double room_left_by_others(std::vector<ENTITY_LIST> const& networks, bool convex, int ends) {
-  double least = std::numeric_limits<double>::infinity();
-  for (ENTITY_LIST const& network : networks) {
-    for (ENTITY const* member : network) {
-      EDGE const* const edge = entity_cast<EDGE>(member);
-      ATTRIB_FFBLEND const* const own = edge ? find_ffblend_attrib(edge) : nullptr;
-      if (!own || is_convex(edge) != convex) continue;
-      double taken = 0.0;
-      int crossed_ends = 0;
-      for (VERTEX const* vertex : {edge->start(), edge->end()}) {
-        double widest = 0.0;
-        for (EDGE const* other : edges_around(vertex)) {
-          ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(other);
-          if (blend && is_convex(other) != convex) widest = std::max(widest, blend->blend_size(true));
-        }
-        if (widest == 0.0) continue;
-        taken += widest + own->blend_size(true);
-        ++crossed_ends;
-      }
-      if (crossed_ends == ends) least = std::min(least, edge->length() / taken);
-    }
-  }
-  return least;
-}
-
 bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::vector<ENTITY_LIST> const& networks) {
   for (std::size_t i = 0; i < networks.size(); ++i) {
     for (ENTITY* member : networks[i]) {
@@ -207,15 +179,12 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
                           ? convex_first_by_tangents(vertex, survey)
                           : survey.convex_lead >= 0;
   auto const has_chamfer = [](EDGE const* edge) { return is_chamfer(find<ATTRIB_BLEND>(edge)); };
-  if (chamfers_with_less_room_go_first() && std::ranges::all_of(survey.blended, has_chamfer)) {
-    // Edges that are crossed at both ends count before all others.
-    for (int const ends : {2, 1}) {
-      double const convex_room = room_left_by_others(networks, true, ends);
-      double const concave_room = room_left_by_others(networks, false, ends);
-      if (!std::isfinite(convex_room) && !std::isfinite(concave_room)) continue;
-      if (!(std::fabs(convex_room - concave_room) <= QELresfit)) convex_first = convex_room < concave_room;
-      break;
-    }
+  if (chamfers_go_in_the_roomier_order() && std::ranges::all_of(survey.blended, has_chamfer)) {
+    // The whole network is asked, so that each of its corners has the same answer.
+    ENTITY_LIST network;
+    find_blend_graph(survey.blended.front(), network);
+    double const if_first = room_for_chamfers(network, true), if_last = room_for_chamfers(network, false);
+    if (std::fabs(if_first - if_last) > QELresfit) convex_first = if_first > if_last;
   }
   return convex_first != other_convexity_first::any();
 }
