@@ -489,6 +489,29 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
   return params;
 }
 
+// A convex blend that rests on the foot of a wall has the face again where the wall ends.
+EDGE const* foot_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support) {
+  EDGE const* const edge = entity_cast<EDGE>(support);
+  return edge && att.convex() && blend_edge_convexity(edge) == concave_edge_class ? edge : nullptr;
+}
+
+// The middles of what the blended edge has before and after the stretch beside a foot.
+std::vector<double> params_beyond(EDGE const& foot, EDGE const& blended) {
+  std::vector<double> params;
+  if (foot.closed() || blended.closed()) return params;
+  QELinterval beside;
+  for (VERTEX const* end : {foot.start(), foot.end()}) {
+    double const t = closest_point_on_edge(&blended, end->position()).param;
+    beside |= QELinterval(t, t);
+  }
+  QELinterval const range = blended.param_range();
+  for (auto const& [from, to] :
+       {std::pair(range.start_pt(), beside.start_pt()), std::pair(beside.end_pt(), range.end_pt())}) {
+    if (to - from > QELresfit * range.length()) params.push_back(0.5 * (from + to));
+  }
+  return params;
+}
+
 // The oldest supports that were made for the blend.
 support_entity const* first_supports(ATTRIB_FFBLEND const* att) {
   support_entity_stack const* node = att->support_stack();
@@ -584,6 +607,20 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   params.push_back(range.mid_pt());
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
+  for (blend_side const side : {left_side, right_side}) {
+    EDGE const* const foot = foot_under_ball(*this, side == left_side ? first : second);
+    if (!foot) continue;
+    for (double const t : params_beyond(*foot, *blended_edge())) {
+      left_and_right<ENTITY*> on;
+      QELposition there;
+      find_ee_ents(t, on.left, on.right, there);
+      if (!on[side] || on.left == on.right || foot_under_ball(*this, on[side])) continue;
+      first = on.left;
+      second = on.right;
+      centre = there;
+      return;
+    }
+  }
 }
 
 }  // namespace qel
