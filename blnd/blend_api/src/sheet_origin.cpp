@@ -54,7 +54,8 @@ class fingerprint {
   void add_marks(ENTITY const* entity) {
     for (ATTRIB_BLEND const* mark : attribs_of<ATTRIB_BLEND>(entity)) {
       add(mark);
-      if (auto const* const blend = entity_cast<ATTRIB_FFBLEND>(mark)) add(blend->blend_size(true));
+      // Where the size is worked out, as for a round of fixed width, it may come out otherwise by its last digits.
+      if (auto const* const blend = entity_cast<ATTRIB_FFBLEND>(mark)) add(static_cast<float>(blend->blend_size(true)));
     }
   }
 

@@ -9,7 +9,10 @@
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/runner/extended_blends.hpp"
 #include "tests/support/expectations.hpp"
+#include "tvx/tvx_husk_api/extended_setters.hpp"
+#include "tvx/tvx_husk_api/radius_objects.hpp"
 
 namespace qel {
 
@@ -79,6 +82,21 @@ TEST_F(staged_calls, staged_calls_give_the_body_of_one_fix) {
 }
 
 // The last call finds the sheet's faces made already.
+// Its radius is worked out anew by each call.
+TEST_F(staged_calls, a_round_of_fixed_width) {
+  scenarios::extended_library const extended;
+  owned_body const body = shape_from(block);
+  radius_ptr width;
+  ASSERT_OK(api_make_radius_fixed_width(2, width));
+  ENTITY_LIST const marked{edges_of(body.get()).front()};
+  ASSERT_OK(api_set_tvk_blends(marked, std::move(width)));
+  BODY *sheet = nullptr, *wire = nullptr;
+  ASSERT_OK(api_make_blend_sheet(marked, sheet));
+  ASSERT_OK(api_make_blend_wire(sheet, body.get(), wire));
+  ASSERT_OK(api_complete_blends(wire, sheet, body.get()));
+  expect_solid(body, 1000 - 10 * 2 * (1 - QEL_PI / 4));
+}
+
 TEST_F(staged_calls, a_round_may_not_break_through_a_wall) {
   for (double const radius : {3.0, 5.0}) {
     owned_body const tray = shape_from("block 0 0 0 40 40 20; block 1 1 1 39 39 21; subtract");
