@@ -37,4 +37,23 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
   if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);
 }
 
+void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
+                 fix_all const& fix_others) {
+  ENTITY_LIST originals{body}, copies, same{body}, second;
+  copy_entities(originals, copies);
+  copy_entities(same, second);
+  auto *const cut = static_cast<BODY*>(copies.first()), *const whole = static_cast<BODY*>(second.first());
+  ENTITY_LIST moved;
+  for (ENTITY const* entity : others) moved.add(copies[originals.lookup(entity)]);
+  keep_marks_of(moved, cut);
+  keep_marks_of({}, whole);
+  for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
+
+  fix(body, entities);
+  fix_others(cut, moved);
+  check_outcome(api_subtract(cut, whole));
+  if (whole->lump()) check_outcome(api_subtract(whole, body));
+  if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);
+}
+
 }  // namespace qel

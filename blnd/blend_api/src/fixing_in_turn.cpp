@@ -196,13 +196,18 @@ ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST
   }
 }
 
-void fix_in_ridges(failed_request const& request) {
+ENTITY_LIST of_convex_networks(ENTITY_LIST const& entities) {
   ENTITY_LIST convex;
-  for (ENTITY* entity : request.entities) {
+  for (ENTITY* entity : entities) {
     ENTITY_LIST network;
-    find_network(entity, network, request.entities);
+    find_network(entity, network, entities);
     if (is_of_kind(network, convex_edge_class)) convex.add(entity);
   }
+  return convex;
+}
+
+void fix_in_ridges(failed_request const& request) {
+  ENTITY_LIST const convex = of_convex_networks(request.entities);
   scoped_entity<LOP_PROTECTED_LIST> const others(new LOP_PROTECTED_LIST);
   others->add_ent(without(request.entities, convex));
   auto const fix = [&](ENTITY_LIST const& entities, edge_convexity_class kind) {
@@ -213,6 +218,17 @@ void fix_in_ridges(failed_request const& request) {
   };
   fix(convex, convex_edge_class);
   fix(others->list(), concave_edge_class);
+}
+
+// A network of both convexities has to be made in one body, which the convex blends of the others then cut.
+void fix_in_ridges_across(failed_request const& request) {
+  ENTITY_LIST const convex = of_convex_networks(request.entities);
+  fix_and_cut(request.body, without(request.entities, convex), convex, request.fix,
+              [&](BODY* body, ENTITY_LIST const& entities) {
+                fix_crossing_blends(body, entities, /*convex=*/true, [&](BODY* part, ENTITY_LIST const& asked) {
+                  return fix_what_fits(request, part, asked, convex_edge_class);
+                });
+              });
 }
 
 // The networks of such a request, with the ways listed below.
@@ -264,6 +280,15 @@ class networks_in_turn {
     return run_in_ridges();
   }
 
+  bool may_cross_both_convexities() const {
+    ENTITY_LIST const others = without(request_.entities, of_convex_networks(request_.entities));
+    bool const all = others.iteration_count() == request_.entities.iteration_count();
+    return may_cross() && !all && !others.empty() && !is_of_kind(others, concave_edge_class);
+  }
+  run_record run_in_ridges_across() {
+    return request_.attempt([&] { fix_in_ridges_across(request_); });
+  }
+
  private:
   ENTITY_LIST blends_without_their_stops() const {
     ENTITY_LIST found;
@@ -282,6 +307,8 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
     {"so that they meet in ridges", &networks_in_turn::may_cross, &networks_in_turn::run_in_ridges},
     {"in ridges, with all their stops", &networks_in_turn::may_cross_with_all_stops,
      &networks_in_turn::run_in_ridges_with_all_stops},
+    {"in ridges across both convexities", &networks_in_turn::may_cross_both_convexities,
+     &networks_in_turn::run_in_ridges_across},
 };
 
 }  // namespace
