@@ -148,8 +148,9 @@ class marked_blends {
 
   run_record run_as_asked() {
     run_record made = run_all();
-    // Nothing ends in a vertex that was marked. The other ways might merely lose it.
-    made.is_final = made.code() == BL_EMPTY_SHEET;
+    // Nothing ends in a vertex that was marked, or the faces are tangent along an edge. The other ways might merely
+    // pass over that.
+    made.is_final = made.code() == BL_EMPTY_SHEET || (made.code() == BL_SMOOTH_EDGE && has_smooth_edge());
     return made;
   }
 
@@ -270,6 +271,10 @@ class marked_blends {
   run_record attempt(api_step fix) const {
     retry_allowance::inheritance const rest(tried.allowance);
     return asked_.make(fix);
+  }
+  bool has_smooth_edge() const {
+    return std::ranges::any_of(
+        entities_, [](ENTITY* entity) { return is_EDGE(entity) && bl_edge_mid_smooth(static_cast<EDGE*>(entity)); });
   }
   run_record run_all() const {
     return attempt([&] { fix_marked(body_, entities_); });

@@ -17,6 +17,7 @@
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 #include "tvx/tvx_husk_api/slicing.hpp"
@@ -57,6 +58,22 @@ TEST_F(marking, several_vertices_are_marked_at_once) {
   EXPECT_FALSE(find_vblend_attrib(corner));
   ASSERT_TRUE(vertex_blends({corner, other}, 2, 0.5, false).ok());
   for (VERTEX const* vertex : {corner, other}) EXPECT_EQ(find_vblend_attrib(vertex)->bulge(), 0.5);
+}
+
+// Nothing is passed over, though the smooth edges go on beyond it.
+TEST_F(marking, a_smooth_edge_cannot_be_blended) {
+  ASSERT_TRUE(api_blend_edges({along_z, sharp_edge_at(block.get(), {10, 0, 5})}, 3).ok());
+  ENTITY_LIST rim;
+  for (EDGE* edge : edges_of(block.get())) {
+    if (edge_mid_pos(edge).z() == 10) rim.add(edge);
+  }
+  ASSERT_TRUE(api_blend_edges(rim, 0.3).ok());
+  std::vector<EDGE*> const edges = edges_of(block.get());
+  ENTITY_LIST const smooth{*std::ranges::find_if(edges, [](EDGE* edge) {
+    return same_point(edge_mid_pos(edge), {5, 0.3, 10});
+  })};
+  ASSERT_TRUE(api_set_const_rounds(smooth, 1).ok());
+  EXPECT_EQ(api_fix_blends(smooth).error_number(), BL_SMOOTH_EDGE);
 }
 
 TEST_F(marking, an_edge_of_a_wire_has_no_faces_to_blend) {
