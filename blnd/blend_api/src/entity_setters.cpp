@@ -10,7 +10,7 @@
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
-#include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/transf.hpp"
@@ -37,6 +37,11 @@ opt_ref<QELposition const> reference_to(std::optional<QELposition> const& positi
 
 void check_support(ENTITY const* entity) {
   if (!is_FACE(entity) && !is_EDGE(entity) && !is_COEDGE(entity) && !is_VERTEX(entity)) sys_error(BL_WRONG_INPUT);
+}
+
+void check_named_entity(BODY const* body, ENTITY const* entity) {
+  check_entity(entity);
+  if (get_owner(entity) != body) bl_sys_error(BL_NOT_SAME_OWNER, entity);
 }
 
 void check_position(opt_ref<QELposition const> position) {
@@ -115,8 +120,8 @@ outcome api_set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
       "api_set_ee_cr_blend", options,
       [&] {
         check_body(body);
-        check_entity(first);
-        check_entity(second);
+        check_named_entity(body, first);
+        check_named_entity(body, second);
         check_non_neg_length(radius, "length");
         check_named(convexity, convexity_map, "convexity");
         check_position(help_pos);
@@ -133,8 +138,8 @@ outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
       "api_set_ee_vr_blend", options,
       [&] {
         check_body(body);
-        check_entity(first);
-        check_entity(second);
+        check_named_entity(body, first);
+        check_named_entity(body, second);
         check_named(convexity, convexity_map, "convexity");
         check_position(help_pos);
         check_savable([&] { def_curve.save_curve(); }, "defining curve");
@@ -161,7 +166,7 @@ outcome api_set_inst_blend(BODY* body, ENTITY* entity, blend_transition transiti
       "api_set_inst_blend", options,
       [&] {
         check_body(body);
-        check_entity(entity);
+        check_named_entity(body, entity);
         check_named(transition, transition_map, "transition");
         check_position(position);
       },

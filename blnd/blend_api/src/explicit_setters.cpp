@@ -7,11 +7,13 @@
 #include "blnd/blend_reblendhusk/explicit_round_chains.hpp"
 #include "blnd/blend_reblendhusk/explicit_rounds.hpp"
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/model/value_checks.hpp"
@@ -37,10 +39,14 @@ void check_coedge_lists(std::initializer_list<ENTITY_LIST const*> lists) {
   }
 }
 
-// Either may be left out, but not lost.
-void check_support_faces(FACE const* left, FACE const* right) {
-  if (left) check_face(left);
-  if (right) check_face(right);
+// A support may be left out, but not lost.
+void check_faces(FACE const* blend, FACE const* left, FACE const* right) {
+  check_face(blend);
+  for (FACE const* support : {left, right}) {
+    if (!support) continue;
+    check_face(support);
+    if (get_owner(support) != get_owner(blend)) bl_sys_error(BL_NOT_SAME_OWNER, support);
+  }
 }
 
 void check_plane(plane const& mid_plane) {
@@ -71,8 +77,7 @@ outcome api_set_exp_const_chamfer(FACE* bl_face, FACE* left_face, FACE* right_fa
   return declare_blend(
       "api_set_exp_const_chamfer", options,
       [&] {
-        check_face(bl_face);
-        check_support_faces(left_face, right_face);
+        check_faces(bl_face, left_face, right_face);
         check_non_neg_length(left_range, "length");
         check_non_neg_length(right_range, "length");
         check_plane(mid_plane);
@@ -87,8 +92,7 @@ outcome api_set_exp_const_round(FACE* bl_face, FACE* left_face, FACE* right_face
   return declare_blend(
       "api_set_exp_const_round", options,
       [&] {
-        check_face(bl_face);
-        check_support_faces(left_face, right_face);
+        check_faces(bl_face, left_face, right_face);
         check_non_neg_length(radius, "length");
         check_plane(mid_plane);
       },

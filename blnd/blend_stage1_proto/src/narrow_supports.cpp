@@ -118,7 +118,8 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
   edge_foot const beside = closest_point_on_edge(coedge->edge(), touch);
   QELvector const way = touch - beside.position;
   auto const is_narrow = [&](COEDGE const* wing) {
-    return distance(wing->edge()->start_pos(), wing->edge()->end_pos()) < way.len();
+    // Null in a damaged file's open loop.
+    return wing && distance(wing->edge()->start_pos(), wing->edge()->end_pos()) < way.len();
   };
   if (!is_narrow(coedge->previous()) && !is_narrow(coedge->next())) return false;
   bool coincident = false;

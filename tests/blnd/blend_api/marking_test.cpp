@@ -13,6 +13,7 @@
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/healing/reblend_hooks.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
@@ -58,6 +59,16 @@ TEST_F(marking, several_vertices_are_marked_at_once) {
   EXPECT_FALSE(find_vblend_attrib(corner));
   ASSERT_TRUE(vertex_blends({corner, other}, 2, 0.5, false).ok());
   for (VERTEX const* vertex : {corner, other}) EXPECT_EQ(find_vblend_attrib(vertex)->bulge(), 0.5);
+}
+
+TEST_F(marking, a_blend_rests_on_one_body) {
+  owned_body const other = shape_from("block 10 0 0 20 10 10");
+  FACE *const face = faces_of(block.get())[0], *const support = faces_of(block.get())[1];
+  FACE* const beyond = faces_of(other.get())[1];
+  plane const across({5, 0, 0}, {1, 0, 0});
+  EXPECT_EQ(api_set_ee_cr_blend(block.get(), face, beyond, bl_convex, NULL_REF, 1).error_number(), BL_NOT_SAME_OWNER);
+  EXPECT_EQ(api_set_exp_const_round(face, support, beyond, 1, true, across, false, false).error_number(),
+            BL_NOT_SAME_OWNER);
 }
 
 // Nothing is passed over, though the smooth edges go on beyond it.
