@@ -48,13 +48,22 @@ bool restores_tolerances() {
   return true;
 }
 
+bool saves_a_mark(char const* file) {
+  qel::BODY* const cube = qel::make_block({0, 0, 0}, {10, 10, 10});
+  qel::ENTITY_LIST const marked{qel::edges_of(cube).front()};
+  bool const saved = qel::api_set_const_rounds(marked, 1).ok() && qel::api_save_entity_list_file(file, {cube}).ok();
+  qel::api_del_entity(cube);
+  return saved;
+}
+
 }  // namespace
 
-int main() {
+int main(int, char** arguments) {
   qel::check_outcome(qel::api_initialize_blending());
   bool const own = expect(kinds_of_own_shapes() == 123, "the application's classes are its own");
   bool const round = expect(rounds_a_cube(), "a cube is rounded");
   bool const restored = expect(restores_tolerances(), "tolerances are restored when an exception passes");
+  bool const saved = expect(saves_a_mark(arguments[1]), "a part with a mark is saved");
   qel::api_terminate_blending();
-  return own && round && restored ? 0 : 1;
+  return own && round && restored && saved ? 0 : 1;
 }
