@@ -204,23 +204,31 @@ class one_fix {
   bool wide_gaps_may_be_to_blame() const {
     return !gaps_may_be_to_blame() && QELresabs < QELresfit && raised_tolerance_may_help(tried.told.code());
   }
-  run_record run_coarsely() {
-    option_scope const tolerant(bl_tol_hot, 1);
-    run_record const made = record_run([&] { run_at_raised_tolerance(); });
-    if (made.result.ok()) sys_warning(BOOL_TOLERANCE_RAISED);
-    return made;
+  run_record run_coarsely() { return run_at(raised_tolerance()); }
+
+  // A ball that only just passes the foot of a wall stays that close to its face for some way, where no cap has room.
+  bool may_graze_a_foot() const {
+    return tried.told.code() == TVX_CAP_COMPLEX && !is_tolerant(blank_) && grazing_width() > raised_tolerance();
   }
+  run_record run_as_if_grazing() { return run_at(grazing_width()); }
 
  private:
   run_record run_stages_with(bool pre_process) {
     return record_run([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
   }
 
+  run_record run_at(double tolerance) {
+    option_scope const tolerant(bl_tol_hot, 1);
+    run_record const made = record_run([&] { run_at_raised_tolerance(tolerance); });
+    if (made.result.ok()) sys_warning(BOOL_TOLERANCE_RAISED);
+    return made;
+  }
+
   // Whatever misses the caller's resolution afterwards becomes tolerant.
-  void run_at_raised_tolerance() {
+  void run_at_raised_tolerance(double tolerance) {
     double const asked = QELresabs;
     {
-      tolerance_scope const raised(QELresabs, raised_tolerance());
+      tolerance_scope const raised(QELresabs, tolerance);
       fix_blends_internal(ents_, stage_, pre_process_, asked);
     }
     // An edge's ends are sought on its curve at the resolution of the day, as they will be when the body is restored.
@@ -237,6 +245,13 @@ class one_fix {
     ATTRIB_CONST_ROUND const* round = find<ATTRIB_CONST_ROUND>(ents_.first());
     bool const tiny = round && round->radius() < QELresfit && retry_is_finer_than_a_tiny_round();
     return tiny ? 0.5 * round->radius() : QELresfit;
+  }
+
+  // How far from where it touches a plane a ball is still within the resolution of it.
+  double grazing_width() const {
+    constexpr double margin = 1.1;
+    ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(ents_.first());
+    return round ? margin * std::sqrt(2.0 * round->radius() * QELresabs) : 0.0;
   }
 
   double largest_tolerance() const {
@@ -262,6 +277,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
     {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
+    {"as if grazing a foot", &one_fix::may_graze_a_foot, &one_fix::run_as_if_grazing},
 };
 
 // The setters test these only while arguments are checked.
