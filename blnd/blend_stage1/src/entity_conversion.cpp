@@ -31,6 +31,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 
 namespace qel {
 
@@ -489,22 +490,36 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
   return params;
 }
 
-// A convex blend that rests on the foot of a wall has the face again where the wall ends.
-EDGE const* foot_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support) {
+// A convex blend that rests on the foot of a wall has the face again where the wall ends. So has any that rests on the
+// rim of a hole in its face.
+EDGE const* obstacle_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support, blend_side side) {
   EDGE const* const edge = entity_cast<EDGE>(support);
-  return edge && att.convex() && blend_edge_convexity(edge) == concave_edge_class ? edge : nullptr;
+  if (!edge) return nullptr;
+  bool const is_foot = att.convex() && blend_edge_convexity(edge) == concave_edge_class;
+  bool const is_at_hole = std::ranges::any_of(coedges_of(edge), [&](COEDGE const* coedge) {
+    return coedge->face() == att.side_face(side) && is_hole_loop(coedge->loop());
+  });
+  return is_foot || is_at_hole ? edge : nullptr;
 }
 
-// The middles of what the blended edge has before and after the stretch beside a foot.
-std::vector<double> params_beyond(EDGE const& foot, EDGE const& blended) {
+// Places on the blended edge before and after the stretch beside an obstacle: on an open edge in the middle of what is
+// left there, and else close by, since there may be more of them all round.
+std::vector<double> params_beyond(EDGE const& obstacle, EDGE const& blended) {
+  constexpr int samples = 8;
   std::vector<double> params;
-  if (foot.closed() || blended.closed()) return params;
+  QELinterval const range = blended.param_range();
   QELinterval beside;
-  for (VERTEX const* end : {foot.start(), foot.end()}) {
-    double const t = closest_point_on_edge(&blended, end->position()).param;
+  for (int i = 0; i <= samples; ++i) {
+    QELposition const point = edge_param_pos(&obstacle, obstacle.param_range().interpolate(1.0 * i / samples));
+    double t = closest_point_on_edge(&blended, point).param;
+    if (blended.closed() && i > 0) t = nearest_periodic(t, range.length(), beside.mid_pt());
     beside |= QELinterval(t, t);
   }
-  QELinterval const range = blended.param_range();
+  if (blended.closed()) {
+    for (double const share : {-0.5, 1.5})
+      params.push_back(reduce_to_range(range, range.length(), beside.interpolate(share)));
+    return params;
+  }
   for (auto const& [from, to] :
        {std::pair(range.start_pt(), beside.start_pt()), std::pair(beside.end_pt(), range.end_pt())}) {
     if (to - from > QELresfit * range.length()) params.push_back(0.5 * (from + to));
@@ -605,16 +620,18 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   if (supports && supports->neighbour()) params = touched_params(*supports, map_to_springs(this, *supports), range);
   // Nothing is found where the ball touches its faces at the very ends of the edge only.
   params.push_back(range.mid_pt());
+  // Nor where something stands in the middle, beyond which the ball would touch its face if that were not in the way.
+  for (double const share : {0.05, 0.95}) params.push_back(range.interpolate(share));
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
   for (blend_side const side : {left_side, right_side}) {
-    EDGE const* const foot = foot_under_ball(*this, side == left_side ? first : second);
-    if (!foot) continue;
-    for (double const t : params_beyond(*foot, *blended_edge())) {
+    EDGE const* const obstacle = obstacle_under_ball(*this, side == left_side ? first : second, side);
+    if (!obstacle) continue;
+    for (double const t : params_beyond(*obstacle, *blended_edge())) {
       left_and_right<ENTITY*> on;
       QELposition there;
       find_ee_ents(t, on.left, on.right, there);
-      if (!on[side] || on.left == on.right || foot_under_ball(*this, on[side])) continue;
+      if (!on[side] || on.left == on.right || obstacle_under_ball(*this, on[side], side)) continue;
       first = on.left;
       second = on.right;
       centre = there;
