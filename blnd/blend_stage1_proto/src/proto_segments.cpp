@@ -237,6 +237,19 @@ class proto_segmenter {
     return {{left_end, left_start}, {right_start, right_end}};
   }
 
+  // The spring from one section right round to the other would be taken for one of no length.
+  bool sections_touch_round_a_turn() const {
+    if (!complete(start_.contacts) || !complete(end_.contacts)) return false;
+    auto const [left_start, right_start] = start_.contacts;
+    auto const [right_end, left_end] = end_.contacts;
+    auto const goes_round = [](blend_int const* from, blend_int const* to) {
+      double const turn = from->support()->point_curve->closed() ? from->support()->point_curve->param_period() : 0.0;
+      return turn > 0.0 && to->param() - from->param() > 0.5 * turn;
+    };
+    return (same_point(left_start->point(), left_end->point()) && goes_round(right_start, right_end)) ||
+           (same_point(right_start->point(), right_end->point()) && goes_round(left_start, left_end));
+  }
+
   // False when the two sections coincide, or cross, and leave nothing of the blend.
   bool cut_known_ends() {
     if (!ends_are_cut_) {
@@ -249,6 +262,7 @@ class proto_segmenter {
       att_->set_accept_zero_face_attr(true);
       return false;
     }
+    if (sections_touch_round_a_turn()) bl_sys_error(BL_UNFIN_SHEET, edge_);
     cut_at_section(start_);
     cut_at_section(end_);
     cut_at_stop(start_);
