@@ -137,10 +137,39 @@ std::vector<lost_place> places_lost_beside_features(own_geometry const& own) {
   return places;
 }
 
-// Whether the edge lies on the same line or circle as the blended one, with nothing between them.
+// Where the edge lies on a line beside that of the blended one and wholly beyond one of its ends, the way to that line.
+std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE const* edge) {
+  curve const& path = asked.path->equation();
+  if (!is_straight(&path) || !is_linear_edge(edge)) return std::nullopt;
+  QELposition const middle = edge_mid_pos(edge);
+  QELvector const offset = middle - path.eval_position(path.foot_param(middle));
+  std::array const ends{path.foot_param(edge_start_pos(edge)), path.foot_param(edge_end_pos(edge))};
+  auto const [first, last] = std::ranges::minmax(ends);
+  if (first < asked.edge_range.end_pt() && last > asked.edge_range.start_pt()) return std::nullopt;
+  return offset;
+}
+
+// Whether the blend has come there, seen along a straight edge from beyond its end.
+bool is_cut_at(asked_blend const& asked, QELposition const& point) {
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  if (!place) return true;
+  curve const& path = asked.path->equation();
+  QELvector const along = path.eval_position(path.foot_param(point)) - at->root;
+  auto const& [left, right] = place->contacts;
+  QELvector const chord = right - left;
+  QELposition foot = left + std::clamp(dot(point - along - left, chord) / chord.len_sq(), 0.0, 1.0) * chord;
+  if (asked.kind == asked_blend::shape::round)
+    foot = place->centre + distance(left, place->centre) * normalise(foot - place->centre);
+  return is_on_body(asked.body, foot + along, QELresfit);
+}
+
+// Whether the edge lies on the same line or circle as the blended one, or on a line beside that, with nothing between.
 bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDGE const*> const& lost) {
   curve const& path = asked.path->equation();
-  auto const foot_of = [&](QELposition const& point) { return path.eval_position(path.foot_param(point)); };
+  std::optional<QELvector> const beside = offset_beyond_an_end(asked, edge);
+  QELvector const offset = beside.value_or(QELvector(0.0, 0.0, 0.0));
+  auto const foot_of = [&](QELposition const& point) { return path.eval_position(path.foot_param(point)) + offset; };
   std::array const ends{edge_start_pos(edge), edge_end_pos(edge)};
   for (QELposition const& point : {edge_mid_pos(edge), ends[0], ends[1]}) {
     if (distance(foot_of(point), point) > QELresfit) return false;
@@ -148,13 +177,14 @@ bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDG
   QELposition between;
   double least = std::numeric_limits<double>::max();
   for (blend_end const end : {at_start, at_end}) {
-    QELposition const from = path.eval_position(asked.end_param(end));
+    QELposition const from = path.eval_position(asked.end_param(end)) + offset;
     for (QELposition const& to : ends) {
       if (distance(from, to) < least) least = distance(from, to), between = foot_of(interpolate(0.5, from, to));
     }
   }
   auto const passes = [&](EDGE const* other) { return closest_point_on_edge(other, between).distance < QELresfit; };
-  return least > QELresfit && !is_on_body(asked.body, between, QELresfit) && std::ranges::none_of(lost, passes);
+  return least > QELresfit && !is_on_body(asked.body, between, QELresfit) && std::ranges::none_of(lost, passes) &&
+         !(offset.len() > QELresfit && is_cut_at(asked, between));
 }
 
 // Whether the edge runs beside the line of the blended one, beyond a gap that is deeper than it lies. The blend that
