@@ -15,6 +15,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
+#include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
@@ -229,6 +230,12 @@ class marked_blends {
     return attempt([&] { blend_past_recesses(body_, entities_, fix_part); });
   }
 
+  bool may_run_over_a_wall() const { return may_reshape_ && is_solid_body(body_) && !low_walls_.empty(); }
+  run_record run_up_to_walls() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
+  }
+
   // These ask for nothing where no cut can be made.
   bool stop_at_edge_ends() const { return !squared_ends::in_force && have_stops_at_edge_ends(entities_); }
   run_record run_without_stops_at_edge_ends() {
@@ -277,13 +284,18 @@ class marked_blends {
         entities_, [](ENTITY* entity) { return is_EDGE(entity) && bl_edge_mid_smooth(static_cast<EDGE*>(entity)); });
   }
   run_record run_all() const {
-    return attempt([&] { fix_marked(body_, entities_); });
+    return attempt([&] {
+      fix_marked(body_, entities_);
+      // A ball that has rolled on over such a wall may have taken all behind it away.
+      if (may_run_over_a_wall() && std::ranges::any_of(low_walls_, &ENTITY::is_lost)) bl_sys_error(BL_UNFIN_SHEET);
+    });
   }
 
   BODY* const body_;
   ENTITY_LIST const& entities_;
   bool const may_reshape_;  // Whether walls may be joined or extended while the blends are made.
   asked_blends const asked_{entities_};
+  ENTITY_LIST const low_walls_ = low_walls_ending(entities_);
 };
 
 constexpr way<marked_blends> ways_to_blend[] = {
@@ -297,6 +309,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
+    {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"to square ends", &marked_blends::run_on_past_their_ends, &marked_blends::run_to_square_ends},

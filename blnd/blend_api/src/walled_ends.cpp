@@ -1,0 +1,98 @@
+#include "blnd/blend_api/src/walled_ends.hpp"
+
+#include <algorithm>
+#include <vector>
+
+#include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "kernel/base/turned_box.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace qel {
+
+namespace {
+
+FACE* low_wall_at(EDGE const* edge, blend_end end) {
+  constexpr std::size_t at_plain_end = 3;
+  VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+  QELunit_vector const inwards = end == at_start ? edge_start_dir(edge) : -edge_end_dir(edge);
+  std::vector<EDGE*> const around = edges_around(vertex);
+  ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+  auto const is_low = [&](EDGE const* wing) {
+    return wing != edge && blend_edge_convexity(wing) == concave_edge_class && wing->length() < round->radius();
+  };
+  if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
+  for (FACE* face : faces_around(vertex)) {
+    if (std::ranges::count(faces_of(edge), face) > 0 || !is_PLANE(face->geometry())) continue;
+    if (dot(sg_get_face_normal(face, vertex->position()), inwards) > QELresnor) return face;
+  }
+  return nullptr;
+}
+
+EDGE const* lone_round_edge(ENTITY_LIST const& blended) {
+  EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
+  bool const suits =
+      edge && find<ATTRIB_CONST_ROUND>(edge) && is_linear_edge(edge) && blend_edge_convexity(edge) == convex_edge_class;
+  return suits ? edge : nullptr;
+}
+
+// A block that holds all of the body in front of the wall.
+BODY* make_front(FACE const* face, BODY const* body) {
+  QELposition const on_wall = coedge_mid_pos(face->loop()->start());
+  plane const wall(on_wall, sg_get_face_normal(face, on_wall));
+  QELbox const box = get_body_box(body);
+  double const reach = 2.0 * (box.high() - box.low()).len();
+  QELunit_vector const up = any_perpendicular(wall.normal), across = normalise(cross(wall.normal, up));
+  std::vector<QELposition> corners;
+  for (double const ahead : {0.0, reach}) {
+    for (double const u : {-reach, reach}) {
+      for (double const v : {-reach, reach})
+        corners.push_back(wall.root_point + ahead * wall.normal + u * up + v * across);
+    }
+  }
+  BODY* const front = make_hull(corners);
+  place_like(front, body);
+  return front;
+}
+
+}  // namespace
+
+ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
+  EDGE const* const edge = lone_round_edge(blended);
+  ENTITY_LIST walls;
+  if (!edge) return walls;
+  for (blend_end const end : {at_start, at_end}) walls.add(low_wall_at(edge, end));
+  return walls;
+}
+
+void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
+                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  ENTITY_LIST originals{body}, copies;
+  copy_entities(originals, copies);
+  auto* const part = static_cast<BODY*>(copies.first());
+  ENTITY* const own = copies[originals.lookup(blended.first())];
+  keep_marks_of({own}, part);
+  for (FACE const* wall : low_walls_ending(blended).array<FACE>())
+    check_outcome(api_intersect(make_front(wall, body), part));
+  if (own->is_lost()) bl_sys_error(BL_UNFIN_SHEET);
+
+  ENTITY_LIST parts{part}, whole;
+  copy_entities(parts, whole);
+  auto* const taken = static_cast<BODY*>(whole.first());
+  keep_marks_of({}, taken);
+  blend(part, {own});
+  for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
+  check_outcome(api_subtract(part, taken));
+  check_outcome(api_subtract(taken, body));
+}
+
+}  // namespace qel

@@ -1,0 +1,20 @@
+// A convex edge that ends at a wall which is lower than its round, such as the side of a gusset.
+//
+// The ball would roll on over the wall. So the round is made on the part of the body on this side of the wall's plane,
+// and what it takes away there is cut off the body.
+#pragma once
+
+#include <functional>
+
+#include "kernel/model/entity_list.hpp"
+
+namespace qel {
+
+class BODY;
+
+// The walls at the ends of a single edge.
+ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended);
+void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
+                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
+}  // namespace qel
