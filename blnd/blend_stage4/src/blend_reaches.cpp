@@ -187,30 +187,6 @@ bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDG
          !(offset.len() > QELresfit && is_cut_at(asked, between));
 }
 
-// Whether the edge runs beside the line of the blended one, beyond a gap that is deeper than it lies. The blend that
-// has come in its place would go on through the gap, had there been anything.
-bool is_aside_across_a_gap(asked_blend const& asked, EDGE const* edge) {
-  curve const& path = asked.path->equation();
-  if (!is_straight(&path) || !is_linear_edge(edge)) return false;
-  QELunit_vector const along = path.eval_direction(asked.edge_range.mid_pt());
-  if (!biparallel(along, edge_mid_dir(edge), QELresnor)) return false;
-  QELposition const lost = edge_mid_pos(edge);
-  auto const offset_of = [&](double t) { return dot(path.eval_position(t) - lost, along); };
-  double const start = offset_of(asked.edge_range.start_pt()), end = offset_of(asked.edge_range.end_pt());
-  double const half = 0.5 * edge->length();
-  if (std::max(start, -end) < half + QELresfit) return false;
-  double const to_gap = 0.5 * (start > 0.0 ? start + half : end - half);
-
-  std::optional<QELposition> under;
-  for (FACE const* face : faces_near(asked.body, {lost, lost}, asked.largest_radius)) {
-    if (face->bulletin_type() != CREATE_BULLETIN || face->geometry()->bulletin_type() != CREATE_BULLETIN) continue;
-    QELposition const point = find_cls_ptto_face(lost, face);
-    if (!under || distance(point, lost) < distance(*under, lost)) under = point;
-  }
-  return under && std::abs(dot(*under - lost, along)) < QELresfit &&
-         !is_on_body(asked.body, *under + to_gap * along, QELresfit) && !is_on_body(asked.body, lost, QELresfit);
-}
-
 // Where a convex blend has run on below a gap, or a fillet over a rib, it may not take the next edge beyond that, too.
 std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const& request, own_geometry const& own) {
   std::vector<EDGE const*> lost;
@@ -222,7 +198,7 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     if (own.has(edge) || own.has(edge->start()) || own.has(edge->end())) continue;
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
-      return may_not_run_on && (is_across_a_gap(asked, edge, lost) || is_aside_across_a_gap(asked, edge));
+      return may_not_run_on && is_across_a_gap(asked, edge, lost);
     };
     if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
   }
