@@ -219,7 +219,17 @@ class marked_blends {
   bool contradict_the_body() const { return tried.told.code() == BOOL_INCONSISTENT_RELATIONS && !remote_ints.on(); }
   run_record run_with_remote_features() {
     option_scope const sought(remote_ints, 1);
-    return attempt([&] { fix_to_the_ends(body_, entities_, may_reshape_); });
+    auto const pieces = [&] {
+      int count = 0;
+      for (LUMP const* lump = body_->lump(); lump; lump = lump->next()) ++count;
+      return count;
+    };
+    return attempt([&] {
+      int const before = pieces();
+      fix_to_the_ends(body_, entities_, may_reshape_);
+      // Beside a feature, it may also have broken through a wall.
+      if (pieces() > before) bl_sys_error(BL_UNFIN_SHEET);
+    });
   }
 
   bool meet_recesses() const {

@@ -330,6 +330,22 @@ std::optional<QELposition> blend_reaches::first_made_beyond() const {
   return std::nullopt;
 }
 
+// A chamfer that is wider than what it stands on cuts through the body below that, and touches neither of its faces.
+std::optional<QELposition> place_of_chamfer_without_rest(std::vector<asked_blend> const& request) {
+  auto const rests_at = [](asked_blend const& asked, double share) {
+    std::optional<asked_section> const at = section_of(asked, asked.edge_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+    return !place || is_on_body(asked.body, place->contacts.left, QELresfit) ||
+           is_on_body(asked.body, place->contacts.right, QELresfit);
+  };
+  for (asked_blend const& asked : request) {
+    if (asked.kind != asked_blend::shape::chamfer_from_edge) continue;
+    if (std::ranges::none_of(std::array{0.1, 0.5, 0.9}, [&](double share) { return rests_at(asked, share); }))
+      return asked.path->equation().eval_position(asked.edge_range.mid_pt());
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request) {
@@ -338,6 +354,9 @@ std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& req
       std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
   std::vector<lost_place> const places = removes_features ? places_lost_beside_features(own) : places_lost_beside(own);
   if (request.empty()) return std::nullopt;
+  if (removes_features) {
+    if (std::optional<QELposition> const place = place_of_chamfer_without_rest(request)) return place;
+  }
   if (std::optional<QELposition> const place = edge_lost_across_a_gap(request, own)) return place;
   blend_reaches const reaches(request);
   if (std::optional<QELposition> const lost = reaches.first_beyond(places)) return lost;
