@@ -1,12 +1,14 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 
-#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -54,6 +56,33 @@ void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& oth
   check_outcome(api_subtract(cut, whole));
   if (whole->lump()) check_outcome(api_subtract(whole, body));
   if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);
+}
+
+EDGE const* lone_straight_edge(ENTITY_LIST const& blended) {
+  EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
+  bool const suits =
+      edge && find<ATTRIB_CONST_ROUND>(edge) && is_linear_edge(edge) && blend_edge_convexity(edge) == convex_edge_class;
+  return suits ? edge : nullptr;
+}
+
+void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                          std::function<void(BODY* copy)> const& reshape) {
+  ENTITY_LIST originals{body}, copies;
+  copy_entities(originals, copies);
+  auto* const copy = static_cast<BODY*>(copies.first());
+  ENTITY* const own = copies[originals.lookup(blended.first())];
+  keep_marks_of({own}, copy);
+  reshape(copy);
+  if (own->is_lost()) bl_sys_error(BL_UNFIN_SHEET);
+
+  ENTITY_LIST reshaped{copy}, unblended;
+  copy_entities(reshaped, unblended);
+  auto* const taken = static_cast<BODY*>(unblended.first());
+  keep_marks_of({}, taken);
+  fix(copy, {own});
+  for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
+  check_outcome(api_subtract(copy, taken));
+  check_outcome(api_subtract(taken, body));
 }
 
 }  // namespace qel

@@ -11,6 +11,7 @@
 namespace qel {
 
 class BODY;
+class EDGE;
 
 // Takes the marks of all other blends off the body.
 void keep_marks_of(ENTITY_LIST const& blended, BODY const* body);
@@ -26,5 +27,12 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
 using fix_all = std::function<void(BODY* body, ENTITY_LIST const& entities)>;
 void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
                  fix_all const& fix_others);
+
+// The edge of a request for just one constant round, if that is straight and convex.
+EDGE const* lone_straight_edge(ENTITY_LIST const& blended);
+// Makes that round in a copy of the body that is first given another shape, and cuts what it takes away there off the
+// body.
+void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                          std::function<void(BODY* copy)> const& reshape);
 
 }  // namespace qel

@@ -11,6 +11,7 @@
 #include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
+#include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
@@ -246,6 +247,14 @@ class marked_blends {
     return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
   }
 
+  bool may_rest_on_notched_edge() const {
+    return may_reshape_ && is_solid_body(body_) && rests_on_notched_edge(entities_);
+  }
+  run_record run_past_notches() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_past_notches(body_, entities_, fix_part); });
+  }
+
   // These ask for nothing where no cut can be made.
   bool stop_at_edge_ends() const { return !squared_ends::in_force && have_stops_at_edge_ends(entities_); }
   run_record run_without_stops_at_edge_ends() {
@@ -320,6 +329,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
+    {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"to square ends", &marked_blends::run_on_past_their_ends, &marked_blends::run_to_square_ends},

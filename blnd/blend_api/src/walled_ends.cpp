@@ -38,13 +38,6 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
   return nullptr;
 }
 
-EDGE const* lone_round_edge(ENTITY_LIST const& blended) {
-  EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
-  bool const suits =
-      edge && find<ATTRIB_CONST_ROUND>(edge) && is_linear_edge(edge) && blend_edge_convexity(edge) == convex_edge_class;
-  return suits ? edge : nullptr;
-}
-
 // A block that holds all of the body in front of the wall.
 BODY* make_front(FACE const* face, BODY const* body) {
   QELposition const on_wall = coedge_mid_pos(face->loop()->start());
@@ -67,7 +60,7 @@ BODY* make_front(FACE const* face, BODY const* body) {
 }  // namespace
 
 ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
-  EDGE const* const edge = lone_round_edge(blended);
+  EDGE const* const edge = lone_straight_edge(blended);
   ENTITY_LIST walls;
   if (!edge) return walls;
   for (blend_end const end : {at_start, at_end}) walls.add(low_wall_at(edge, end));
@@ -76,23 +69,10 @@ ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
 
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
-  ENTITY_LIST originals{body}, copies;
-  copy_entities(originals, copies);
-  auto* const part = static_cast<BODY*>(copies.first());
-  ENTITY* const own = copies[originals.lookup(blended.first())];
-  keep_marks_of({own}, part);
-  for (FACE const* wall : low_walls_ending(blended).array<FACE>())
-    check_outcome(api_intersect(make_front(wall, body), part));
-  if (own->is_lost()) bl_sys_error(BL_UNFIN_SHEET);
-
-  ENTITY_LIST parts{part}, whole;
-  copy_entities(parts, whole);
-  auto* const taken = static_cast<BODY*>(whole.first());
-  keep_marks_of({}, taken);
-  blend(part, {own});
-  for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
-  check_outcome(api_subtract(part, taken));
-  check_outcome(api_subtract(taken, body));
+  fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
+    for (FACE const* wall : low_walls_ending(blended).array<FACE>())
+      check_outcome(api_intersect(make_front(wall, body), copy));
+  });
 }
 
 }  // namespace qel

@@ -1,0 +1,113 @@
+#include "blnd/blend_api/src/notched_walls.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace qel {
+
+namespace {
+
+// Between two parts of the far edge of a face.
+struct notch {
+  QELposition from, to;    // the ends of the two parts
+  QELvector down;          // towards the blended edge, to below the bottom of the notch
+  QELunit_vector inwards;  // along the face beyond the far edge
+};
+
+class far_edge_search {
+ public:
+  far_edge_search(EDGE const* edge, COEDGE const* beside)
+      : beside_(beside), root_(edge_start_pos(edge)), along_(edge_start_dir(edge)) {}
+
+  std::vector<notch> find(double radius) const {
+    std::vector<COEDGE const*> far;
+    double height = 0.0;
+    for (COEDGE const* coedge : coedges_of(beside_->loop())) {
+      if (coedge == beside_ || !is_linear_edge(coedge->edge()) || !coedge->partner()) continue;
+      if (!biparallel(edge_start_dir(coedge->edge()), along_, QELresnor)) continue;
+      double const own = height_of(coedge->edge()->start_pos());
+      if (own > height + QELresabs) far.clear(), height = own;
+      if (own > height - QELresabs) far.push_back(coedge);
+    }
+    std::vector<notch> found;
+    if (far.size() < 2 || radius < height) return found;
+    // They follow each other along the loop, and the last leads on to the blended edge.
+    for (std::size_t i = 0; i + 1 < far.size(); ++i) {
+      if (std::optional<notch> const between = between_parts(far[i], far[i + 1], height)) found.push_back(*between);
+    }
+    return found;
+  }
+
+ private:
+  double height_of(QELposition const& point) const { return cross(point - root_, along_).len(); }
+
+  std::optional<notch> between_parts(COEDGE const* first, COEDGE const* second, double height) const {
+    constexpr int samples = 8;
+    double bottom = height;
+    for (COEDGE const* coedge = first->next(); coedge != second; coedge = coedge->next()) {
+      if (coedge == beside_ || coedge == first) return std::nullopt;
+      for (int i = 0; i <= samples; ++i) {
+        double const t = coedge->param_range().interpolate(static_cast<double>(i) / samples);
+        bottom = std::min(bottom, height_of(coedge_param_pos(coedge, t)));
+      }
+    }
+    QELposition const from = first->end()->position();
+    QELvector const up = perpendicular_part(from - root_, along_);
+    COEDGE const* const beyond = first->partner();
+    QELunit_vector const inwards = normalise(cross(coedge_mid_norm(beyond), coedge_mid_dir(beyond)));
+    return notch{from, second->start()->position(), (0.5 * bottom / height - 1.0) * up, inwards};
+  }
+
+  COEDGE const* beside_;
+  QELposition root_;
+  QELunit_vector along_;
+};
+
+std::vector<notch> notches_beyond(ENTITY_LIST const& blended) {
+  std::vector<notch> found;
+  EDGE const* const edge = lone_straight_edge(blended);
+  if (!edge) return found;
+  for (blend_side const side : {left_side, right_side}) {
+    COEDGE const* const beside = side_coedge(edge, side);
+    if (!is_PLANE(beside->face()->geometry())) continue;
+    std::ranges::copy(far_edge_search(edge, beside).find(find<ATTRIB_CONST_ROUND>(edge)->radius()),
+                      std::back_inserter(found));
+  }
+  return found;
+}
+
+BODY* make_filler(notch const& gap, double depth, BODY const* body) {
+  std::vector<QELposition> corners;
+  for (QELposition const& end : {gap.from, gap.to}) {
+    for (double const below : {0.0, 1.0}) {
+      for (double const inside : {0.0, depth}) corners.push_back(end + below * gap.down + inside * gap.inwards);
+    }
+  }
+  BODY* const filler = make_hull(corners);
+  place_like(filler, body);
+  return filler;
+}
+
+}  // namespace
+
+bool rests_on_notched_edge(ENTITY_LIST const& blended) { return !notches_beyond(blended).empty(); }
+
+void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
+                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  double const radius = find<ATTRIB_CONST_ROUND>(blended.first())->radius();
+  fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
+    for (notch const& gap : notches_beyond(blended)) check_outcome(api_unite(make_filler(gap, radius, body), copy));
+  });
+}
+
+}  // namespace qel

@@ -1,0 +1,19 @@
+// A convex edge whose round is wider than the face beside it, and rests on the far edge of that.
+//
+// Where a notch has cut the far edge in two, the ball would lose it there. So the round is made on a copy without the
+// notch, and what it takes away there is cut off the body.
+#pragma once
+
+#include <functional>
+
+namespace qel {
+
+class BODY;
+class ENTITY_LIST;
+
+// Only for a single edge.
+bool rests_on_notched_edge(ENTITY_LIST const& blended);
+void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
+                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
+}  // namespace qel
