@@ -254,15 +254,32 @@ void replace_blends(ENTITY_LIST& atts, ATTRIB_BLEND* replacement) {
   atts = {replacement};
 }
 
-// Whether a plane meets the edge between its ends, or in them.
-bool crosses(plane const& section, EDGE const* edge) {
+// How far above a plane the edge lies.
+QELinterval heights_above(plane const& section, EDGE const* edge) {
   constexpr int samples = 16;
   QELinterval heights;
   for (int i = 0; i <= samples; ++i) {
     QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(static_cast<double>(i) / samples));
     heights |= QELinterval(dot(point - section.root_point, section.normal));
   }
-  return heights.start_pt() < QELresfit && heights.end_pt() > -QELresfit;
+  return heights;
+}
+
+bool reach_zero(QELinterval const& heights) { return heights.start_pt() < QELresfit && heights.end_pt() > -QELresfit; }
+
+// Whether a plane meets the edge between its ends, or in them.
+bool crosses(plane const& section, EDGE const* edge) { return reach_zero(heights_above(section, edge)); }
+
+// Whether some section of a blend with this spring meets the edge. It need not be the middle one: where a wall beyond
+// the edge leans outwards the blend goes on past its end, and by far if older rounds have left only a short piece of
+// it.
+bool runs_beside(EDGE const* spring, EDGE const* edge) {
+  QELinterval heights;
+  for (double const share : {0.02, 0.25, 0.5, 0.75, 0.98}) {
+    double const param = spring->param_range().interpolate(share);
+    heights |= heights_above(plane(edge_param_pos(spring, param), edge_param_dir(spring, param)), edge);
+  }
+  return reach_zero(heights);
 }
 
 bool is_told_to_roll_on(ENTITY_LIST const& chain) {
@@ -272,13 +289,15 @@ bool is_told_to_roll_on(ENTITY_LIST const& chain) {
   });
 }
 
-// With the edges into which it runs on between older rounds.
+// Its edges, and those into which it runs on between older rounds.
 ENTITY_LIST continued(ENTITY_LIST const& chain) {
-  ENTITY_LIST edges = chain;
+  ENTITY_LIST edges;
   for (ENTITY* entity : chain) {
     EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    edges.add(edge);
     for (bool const at_end : {false, true}) {
-      if (EDGE* const next = edge ? find_next_edge_between_other_faces(edge, at_end) : nullptr) edges.add(next);
+      if (EDGE* const next = find_next_edge_between_other_faces(edge, at_end)) edges.add(next);
     }
   }
   return edges;
@@ -290,17 +309,13 @@ bool is_spring(COEDGE const* coedge) {
 }
 
 bool has_face_away_from(ENTITY_LIST const& chain, BODY const* sheet) {
+  auto const is_away = [&](COEDGE const* coedge) {
+    return is_spring(coedge) && std::ranges::none_of(chain.array<EDGE>(), [&](EDGE const* edge) {
+             return runs_beside(coedge->edge(), edge);
+           });
+  };
   return std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
-    if (!face->geometry() || is_SPHERE(face->geometry())) return false;
-    for (COEDGE const* coedge : coedges_of(face)) {
-      if (!is_spring(coedge)) continue;
-      plane const section(coedge_mid_pos(coedge), coedge_mid_dir(coedge));
-      bool const beside = std::ranges::any_of(chain, [&](ENTITY const* entity) {
-        return is_EDGE(entity) && crosses(section, static_cast<EDGE const*>(entity));
-      });
-      if (!beside) return true;
-    }
-    return false;
+    return face->geometry() && !is_SPHERE(face->geometry()) && std::ranges::any_of(coedges_of(face), is_away);
   });
 }
 
@@ -312,8 +327,9 @@ bool leaves(ENTITY_LIST const& chain, BODY const* sheet) {
 // One ball may also run straight on where the chain turns back, as in a slot that is narrower than it. The blends on
 // the two sides of such a turn never meet, so nothing could stand in for its own.
 bool misses_a_turn_of(ENTITY_LIST const& chain, BODY const* sheet) {
-  return std::ranges::any_of(chain.array<EDGE>(), [&](EDGE* edge) {
-    if (edge->closed() || !antiparallel(edge_start_dir(edge), edge_end_dir(edge), QELresfit)) return false;
+  return std::ranges::any_of(chain, [&](ENTITY* entity) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge || edge->closed() || !antiparallel(edge_start_dir(edge), edge_end_dir(edge), QELresfit)) return false;
     plane const section(edge_mid_pos(edge), edge_mid_dir(edge));
     return std::ranges::none_of(
         coedges_of(sheet), [&](COEDGE const* coedge) { return is_spring(coedge) && crosses(section, coedge->edge()); });
