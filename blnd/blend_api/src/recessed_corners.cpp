@@ -4,6 +4,7 @@
 #include <array>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
@@ -173,6 +174,19 @@ ENTITY_LIST edges_of_kind(ENTITY_LIST const& blended, edge_convexity_class kind)
   return found;
 }
 
+// To be asked for before any recess is gone, since that may leave a whole side of the body that looks like another. A
+// ball may have to rest on an edge of it.
+std::vector<std::pair<EDGE const*, blend_end>> ends_at_recesses(ENTITY_LIST const& blended) {
+  std::vector<std::pair<EDGE const*, blend_end>> found;
+  for (ENTITY const* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    for (blend_end const end : {at_start, at_end}) {
+      if (edge && recess_at(edge, end)) found.emplace_back(edge, end);
+    }
+  }
+  return found;
+}
+
 void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool convex,
                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   ENTITY_LIST originals{body}, copies, asked;
@@ -180,11 +194,8 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   auto* const whole = static_cast<BODY*>(copies.first());
   for (ENTITY const* entity : blended) asked.add(copies[originals.lookup(entity)]);
   keep_marks_of(asked, whole);
-  for (ENTITY const* entity : asked) {
-    for (blend_end const end : {at_start, at_end}) {
-      if (!is_EDGE(entity)) continue;
-      if (auto const found = recess_at(static_cast<EDGE const*>(entity), end)) extend_walls_past(*found);
-    }
+  for (auto const& [edge, end] : ends_at_recesses(asked)) {
+    if (auto const found = recess_at(edge, end)) extend_walls_past(*found);
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   blend(whole, asked);
@@ -196,15 +207,11 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
 }  // namespace
 
 bool recesses_are_met(ENTITY_LIST const& blended) {
-  bool any = false;
-  for (ENTITY const* entity : blended) {
-    for (blend_end const end : {at_start, at_end}) {
-      if (!is_EDGE(entity) || !recess_at(static_cast<EDGE const*>(entity), end)) continue;
-      if (!may_go_on(find<ATTRIB_BLEND>(entity), end)) return false;
-      any = true;
-    }
+  auto const ends = ends_at_recesses(blended);
+  for (auto const& [edge, end] : ends) {
+    if (!may_go_on(find<ATTRIB_BLEND>(edge), end)) return false;
   }
-  return any || holes_are_near(blended);
+  return !ends.empty() || holes_are_near(blended);
 }
 
 void blend_past_recesses(BODY* body, ENTITY_LIST const& blended,
