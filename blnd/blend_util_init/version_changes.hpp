@@ -37,6 +37,9 @@ inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); 
 // Where an edge runs on smoothly between two other faces and its blend cannot, the blend ends square with its edge.
 inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0, 0); }
 
+// Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
+inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
+
 // Where the edge of an earlier round only touches a blended edge, that is blended in one piece. Before, in two halves.
 inline bool edges_that_touch_a_blended_one_are_parted() { return version_at_least(17, 0, 0); }
 

@@ -14,6 +14,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
+#include "blnd/blend_api/src/separate_mitres.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
@@ -21,6 +22,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
@@ -255,6 +257,16 @@ class marked_blends {
     return attempt([&] { blend_past_notches(body_, entities_, fix_part); });
   }
 
+  // They leave each other no place, though they are parts of one network.
+  bool meet_in_mitres() const {
+    return mitres_may_be_ridges() && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
+           meet_in_plain_mitres(entities_);
+  }
+  run_record run_mitres_apart() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
+  }
+
   // These ask for nothing where no cut can be made.
   bool stop_at_edge_ends() const { return !squared_ends::in_force && have_stops_at_edge_ends(entities_); }
   run_record run_without_stops_at_edge_ends() {
@@ -330,6 +342,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
+    {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"to square ends", &marked_blends::run_on_past_their_ends, &marked_blends::run_to_square_ends},
