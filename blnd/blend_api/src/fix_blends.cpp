@@ -219,7 +219,10 @@ class marked_blends {
   }
 
   // A feature in the strip that a blend replaces is not found from its springs.
-  bool contradict_the_body() const { return tried.told.code() == BOOL_INCONSISTENT_RELATIONS && !remote_ints.on(); }
+  bool contradict_the_body() const {
+    return may_retry() && !retry_allowance::single_try::any() && tried.told.code() == BOOL_INCONSISTENT_RELATIONS &&
+           !remote_ints.on();
+  }
   run_record run_with_remote_features() {
     option_scope const sought(remote_ints, 1);
     auto const pieces = [&] {
@@ -338,7 +341,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
-    {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features},
+    {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
+     keeps_the_error, at_any_cost},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
