@@ -490,16 +490,24 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
   return params;
 }
 
-// A convex blend that rests on the foot of a wall has the face again where the wall ends. So has any that rests on the
-// rim of a hole in its face.
-EDGE const* obstacle_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support, blend_side side) {
+// Whether a face lies beyond its coedge, as seen from a blended edge, rather than before it.
+bool lies_beyond(COEDGE const* coedge, EDGE const* blended, QELposition const& centre) {
+  edge_foot const touch = closest_point_on_edge(coedge->edge(), centre);
+  double const t = coedge->sense() == REVERSED ? -touch.param : touch.param;
+  QELvector const inward = cross(coedge_param_norm(coedge, t), coedge_param_dir(coedge, t));
+  return dot(inward, touch.position - closest_point_on_edge(blended, touch.position).position) > QELresabs;
+}
+
+// A blend that rests on the foot of a wall, or beside a hole or a slot, has its face again where that ends. Beyond a
+// gap it would leave out what the face has on the near side.
+EDGE const* obstacle_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support, blend_side side,
+                                QELposition const& centre) {
   EDGE const* const edge = entity_cast<EDGE>(support);
-  if (!edge) return nullptr;
-  bool const is_foot = att.convex() && blend_edge_convexity(edge) == concave_edge_class;
-  bool const is_at_hole = std::ranges::any_of(coedges_of(edge), [&](COEDGE const* coedge) {
-    return coedge->face() == att.side_face(side) && is_hole_loop(coedge->loop());
-  });
-  return is_foot || is_at_hole ? edge : nullptr;
+  auto const ends_own_face = [&](COEDGE const* coedge) {
+    return coedge->face() == att.side_face(side) &&
+           (is_hole_loop(coedge->loop()) || !lies_beyond(coedge, att.blended_edge(), centre));
+  };
+  return edge && std::ranges::any_of(coedges_of(edge), ends_own_face) ? edge : nullptr;
 }
 
 // Places on the blended edge before and after the stretch beside an obstacle: on an open edge in the middle of what is
@@ -625,13 +633,13 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
   for (blend_side const side : {left_side, right_side}) {
-    EDGE const* const obstacle = obstacle_under_ball(*this, side == left_side ? first : second, side);
+    EDGE const* const obstacle = obstacle_under_ball(*this, side == left_side ? first : second, side, centre);
     if (!obstacle) continue;
     for (double const t : params_beyond(*obstacle, *blended_edge())) {
       left_and_right<ENTITY*> on;
       QELposition there;
       find_ee_ents(t, on.left, on.right, there);
-      if (!on[side] || on.left == on.right || obstacle_under_ball(*this, on[side], side)) continue;
+      if (on[side] != side_face(side) || on.left == on.right) continue;
       first = on.left;
       second = on.right;
       centre = there;
