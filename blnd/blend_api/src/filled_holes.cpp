@@ -74,7 +74,7 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
     for (FACE const* face : faces_near(get_owning_body(edge), region, 0.0)) {
       for (LOOP* loop : loops_of(face)) {
         if (known.contains(loop) || !(get_loop_box(loop) && region) || !is_mouth(loop, convex)) continue;
-        std::optional<hole> behind = comes_near(loop, edge, reach) ? hole_behind(loop, convex) : std::nullopt;
+        std::optional<hole> behind = comes_near(loop, edge, reach) ? hole_behind(loop, convex, blended) : std::nullopt;
         if (!behind) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);
         found.push_back(std::move(*behind));
@@ -161,17 +161,17 @@ point_containment beyond_surface(bool convex) { return convex ? point_outside : 
 
 }  // namespace
 
-bool is_unmarked(COEDGE const* coedge) {
-  return !find<ATTRIB_BLEND>(coedge->edge()) && !find<ATTRIB_BLEND>(coedge->start()) &&
+bool is_free_of(ENTITY_LIST const& blended, COEDGE const* coedge) {
+  return !blended.contains(coedge->edge()) && !blended.contains(coedge->start()) &&
          !find<ATT_BL_INST>(coedge->edge()) && !find<ATT_BL_INST>(coedge->face());
 }
 
-std::optional<hole> hole_behind(LOOP* mouth, bool convex) {
+std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended) {
   constexpr int most_faces = 12;  // More may be a whole side of the body.
   hole found{{}, {mouth}};
   auto const cross = [&](LOOP const* loop) {
     for (COEDGE const* coedge : ring_of(loop->start())) {
-      if (!is_manifold(coedge) || !is_unmarked(coedge)) return false;
+      if (!is_manifold(coedge) || !is_free_of(blended, coedge)) return false;
       LOOP* const beyond = coedge->partner()->loop();
       if (found.faces.contains(beyond->face()) || std::ranges::count(found.mouths, beyond) > 0) continue;
       if (is_mouth(beyond, convex)) {

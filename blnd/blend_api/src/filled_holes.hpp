@@ -23,14 +23,15 @@ struct hole {
   std::vector<LOOP*> mouths;  // in the faces around it
 };
 
-// What lies beyond one of its mouths. None if that is too much for a hole, or if blends are asked for there.
-std::optional<hole> hole_behind(LOOP* mouth, bool convex);
+// What lies beyond one of its mouths. None if that is too much for a hole, or if some of the blends lie there.
+std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended);
 
 // Takes its faces away and lets the faces around it go on in their place.
 void fill_hole(hole const& gone);
 
-// Whether no blend is asked for at its edge or at the vertex that it starts from. Else a face there must stay.
-bool is_unmarked(COEDGE const* coedge);
+// Whether none of the blends lies on its edge or at the vertex that it starts from. Else a face there must stay. Others
+// may be marked there: they are made when the face is back.
+bool is_free_of(ENTITY_LIST const& blended, COEDGE const* coedge);
 
 // Whether any is within reach of the blended edges.
 bool holes_are_near(ENTITY_LIST const& blended);

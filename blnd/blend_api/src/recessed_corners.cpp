@@ -84,14 +84,15 @@ bool walls_meet(std::array<COEDGE*, 2> const& sides, edge_convexity_class kind, 
 }
 
 // Takes the next face in, if it leads from one side to the next. Its other loops must lead nowhere else.
-bool add_face(recess& to, COEDGE* side, bool convex) {
+bool add_face(recess& to, COEDGE* side, bool convex, ENTITY_LIST const& blended) {
   constexpr std::size_t side_count = 4;
   std::vector<COEDGE*> const ring = ring_of(side);
   if (!side->face()->geometry() || ring.size() != side_count) return false;
-  if (!std::ranges::all_of(ring, is_manifold) || !std::ranges::all_of(ring, is_unmarked)) return false;
+  auto const is_free = [&](COEDGE const* coedge) { return is_manifold(coedge) && is_free_of(blended, coedge); };
+  if (!std::ranges::all_of(ring, is_free)) return false;
   for (LOOP* loop : loops_of(side->face())) {
     if (loop == side->loop()) continue;
-    std::optional<hole> depth = hole_behind(loop, convex);
+    std::optional<hole> depth = hole_behind(loop, convex, blended);
     if (!depth) return false;
     to.depths.push_back(std::move(*depth));
   }
@@ -101,12 +102,13 @@ bool add_face(recess& to, COEDGE* side, bool convex) {
 }
 
 // The one that begins across a side of its first face.
-std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind, meeting_place where) {
+std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind, meeting_place where,
+                                  ENTITY_LIST const& blended) {
   constexpr int most_faces = 4;  // as a square one has across a corner
   recess found{{first}, {}, {}};
   double length = 0.0;  // of both rims. No wall is that far from the corner, unless that is very acute.
   for (COEDGE* side = first; found.sides.size() <= most_faces; side = found.sides.back()->partner()) {
-    if (!add_face(found, side, kind == convex_edge_class)) return std::nullopt;
+    if (!add_face(found, side, kind == convex_edge_class, blended)) return std::nullopt;
     length += side->next()->edge()->length() + side->previous()->edge()->length();
     if (walls_meet({first, found.sides.back()}, kind, where, length)) return found;
   }
@@ -125,14 +127,14 @@ FACE const* face_ending(EDGE const* blended, VERTEX const* end) {
   return found == faces.end() ? nullptr : *found;
 }
 
-std::optional<recess> recess_at(EDGE const* blended, blend_end end) {
+std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST const& all) {
   VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
   FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
   if (!face) return std::nullopt;
   for (meeting_place const where : {meeting_place::beyond_both, meeting_place::on_one}) {
     for (COEDGE* coedge : coedges_of(face)) {
       if (coedge->start() != vertex && coedge->end() != vertex) continue;
-      if (auto const found = recess_from(coedge, blend_edge_convexity(blended), where)) return found;
+      if (auto const found = recess_from(coedge, blend_edge_convexity(blended), where, all)) return found;
     }
   }
   return std::nullopt;
@@ -181,7 +183,7 @@ std::vector<std::pair<EDGE const*, blend_end>> ends_at_recesses(ENTITY_LIST cons
   for (ENTITY const* entity : blended) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     for (blend_end const end : {at_start, at_end}) {
-      if (edge && recess_at(edge, end)) found.emplace_back(edge, end);
+      if (edge && recess_at(edge, end, blended)) found.emplace_back(edge, end);
     }
   }
   return found;
@@ -195,7 +197,7 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   for (ENTITY const* entity : blended) asked.add(copies[originals.lookup(entity)]);
   keep_marks_of(asked, whole);
   for (auto const& [edge, end] : ends_at_recesses(asked)) {
-    if (auto const found = recess_at(edge, end)) extend_walls_past(*found);
+    if (auto const found = recess_at(edge, end, asked)) extend_walls_past(*found);
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   blend(whole, asked);
