@@ -146,7 +146,8 @@ std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE con
   std::array const ends{path.foot_param(edge_start_pos(edge)), path.foot_param(edge_end_pos(edge))};
   auto const [first, last] = std::ranges::minmax(ends);
   if (first < asked.edge_range.end_pt() && last > asked.edge_range.start_pt()) return std::nullopt;
-  return offset;
+  // There are many such lines in a body, and most of them are far from the blend.
+  return offset.len() < allowance * width_at(asked, asked.edge_range.mid_pt()) ? std::optional(offset) : std::nullopt;
 }
 
 // Whether the blend has come there, seen along a straight edge from beyond its end.
