@@ -183,13 +183,9 @@ class marked_blends {
     return run_all();
   }
 
-  // The room for chamfers decides which go first. In the other order they would make another body, from some size on.
+  // That makes another body, so the volume would jump at the size from which it is needed.
   bool may_change_places() const {
-    auto const has_round = [](ENTITY const* entity) {
-      return is_EDGE(entity) && !is_chamfer(find<ATTRIB_BLEND>(entity));
-    };
-    return blend_mix_convexity.on() && edges_mix_blends(entities_) &&
-           (!chamfers_go_in_the_roomier_order() || std::ranges::any_of(entities_, has_round));
+    return !convexities_keep_their_order() && blend_mix_convexity.on() && edges_mix_blends(entities_);
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;
