@@ -4,6 +4,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
@@ -197,7 +198,13 @@ copied_chain explore_onwards(COEDGE const* coedge, FACE* face, FACE* work, bool 
   return {};
 }
 
-bool is_open(COEDGE const* copy) { return copy && copy->loop() == copy->partner()->loop(); }
+// A spur into a region that is closed already has both sides in one loop, too. To close that once more hides the
+// region, and a cap whose boundary would cross it is missed. Results have come to depend on that, so only a second try
+// knows better.
+bool is_open(COEDGE const* copy) {
+  bool const in_one_loop = copy && copy->loop() == copy->partner()->loop();
+  return in_one_loop && !(cap_region::confinement::any() && copy->loop() && copy->face()->geometry());
+}
 
 void close_chain(copied_chain const& chain, FACE const* capped) {
   LOOP* const loop = chain.first->loop();
