@@ -535,6 +535,36 @@ std::vector<double> params_beyond(EDGE const& obstacle, EDGE const& blended) {
   return params;
 }
 
+bool is_foot(ATTRIB_FFBLEND const& att, ENTITY const* support) {
+  EDGE const* const edge = entity_cast<EDGE>(support);
+  return edge && att.convex() && blend_edge_convexity(edge) == concave_edge_class;
+}
+
+// Beyond the foot of a rib, the far edge of the face will do as well.
+bool serves_better(ATTRIB_FFBLEND const& att, blend_side side, ENTITY const* found, EDGE const* obstacle) {
+  EDGE const* const edge = entity_cast<EDGE>(found);
+  return found == att.side_face(side) ||
+         (edge && is_foot(att, obstacle) && blend_edge_convexity(edge) == convex_edge_class);
+}
+
+// Has the ball start beyond what it rests on, if it has its face there.
+void pass_obstacles(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second, QELposition& centre) {
+  for (blend_side const side : {left_side, right_side}) {
+    EDGE const* const obstacle = obstacle_under_ball(att, side == left_side ? first : second, side, centre);
+    if (!obstacle) continue;
+    for (double const t : params_beyond(*obstacle, *att.blended_edge())) {
+      left_and_right<ENTITY*> on;
+      QELposition there;
+      att.find_ee_ents(t, on.left, on.right, there);
+      if (!serves_better(att, side, on[side], obstacle) || on.left == on.right) continue;
+      first = on.left;
+      second = on.right;
+      centre = there;
+      return;
+    }
+  }
+}
+
 // The oldest supports that were made for the blend.
 support_entity const* first_supports(ATTRIB_FFBLEND const* att) {
   support_entity_stack const* node = att->support_stack();
@@ -590,7 +620,12 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   ENTITY* first = nullptr;
   ENTITY* second = nullptr;
   QELposition centre;
-  param ? find_ee_ents(*param, first, second, centre) : find_ee_ents(first, second, centre);
+  if (param) {
+    find_ee_ents(*param, first, second, centre);
+    if (is_foot(*this, first) || is_foot(*this, second)) pass_obstacles(*this, first, second, centre);
+  } else {
+    find_ee_ents(first, second, centre);
+  }
   if (first == second) return nullptr;
   ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
   if (!blend) return nullptr;
@@ -632,20 +667,7 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   for (double const share : {0.05, 0.95}) params.push_back(range.interpolate(share));
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
-  for (blend_side const side : {left_side, right_side}) {
-    EDGE const* const obstacle = obstacle_under_ball(*this, side == left_side ? first : second, side, centre);
-    if (!obstacle) continue;
-    for (double const t : params_beyond(*obstacle, *blended_edge())) {
-      left_and_right<ENTITY*> on;
-      QELposition there;
-      find_ee_ents(t, on.left, on.right, there);
-      if (on[side] != side_face(side) || on.left == on.right) continue;
-      first = on.left;
-      second = on.right;
-      centre = there;
-      return;
-    }
-  }
+  pass_obstacles(*this, first, second, centre);
 }
 
 }  // namespace qel
