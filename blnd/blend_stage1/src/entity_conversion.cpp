@@ -499,10 +499,13 @@ bool lies_beyond(COEDGE const* coedge, EDGE const* blended, QELposition const& c
 }
 
 // A blend that rests on the foot of a wall, or beside a hole or a slot, has its face again where that ends. Beyond a
-// gap it would leave out what the face has on the near side.
+// gap it would leave out what the face has on the near side. Older versions bring more blends here, and look past walls
+// only.
 EDGE const* obstacle_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support, blend_side side,
                                 QELposition const& centre) {
   EDGE const* const edge = entity_cast<EDGE>(support);
+  if (!narrow_supports_show_in_the_proto_face())
+    return edge && att.convex() && blend_edge_convexity(edge) == concave_edge_class ? edge : nullptr;
   auto const ends_own_face = [&](COEDGE const* coedge) {
     return coedge->face() == att.side_face(side) &&
            (is_hole_loop(coedge->loop()) || !lies_beyond(coedge, att.blended_edge(), centre));
@@ -664,7 +667,9 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   // Nothing is found where the ball touches its faces at the very ends of the edge only.
   params.push_back(range.mid_pt());
   // Nor where something stands in the middle, beyond which the ball would touch its face if that were not in the way.
-  for (double const share : {0.05, 0.95}) params.push_back(range.interpolate(share));
+  if (narrow_supports_show_in_the_proto_face()) {
+    for (double const share : {0.05, 0.95}) params.push_back(range.interpolate(share));
+  }
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
   pass_obstacles(*this, first, second, centre);
