@@ -1,4 +1,5 @@
-// The journal entries of the exported operations: Scheme commands from which a call can be replayed.
+// The journal entries of the exported operations: Scheme commands that repeat a call. Rarer arguments are left out,
+// such as stops, setback differences, sections and second laws.
 //
 // Each J_ function writes one record to the journal of the options, which may be null.
 #pragma once
