@@ -42,6 +42,8 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
       auto const others = std::ranges::count_if(
           around, [&](EDGE* other) { return blended.contains(other) && !sequence.contains(other); });
       if (others > 1 || (others == 1 && !is_plain_corner(vertex, blend_edge_convexity(edge)))) return false;
+      // Parts of one edge, whose blends do not go on into each other.
+      if (others == 1 && around.size() == 2) return false;
       any = any || others == 1;
     }
   }
