@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/awaited_stops.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
@@ -149,6 +150,7 @@ class one_network {
   run_record run_from_the_last() {
     ENTITY_LIST reversed = network_;
     reversed.reverse();
+    blends_listed_backwards const backwards;
     return record_run([&] { fix_(reversed); });
   }
 

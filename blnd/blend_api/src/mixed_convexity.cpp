@@ -372,7 +372,9 @@ void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST 
 // False, with no blend made, when they cannot be parted into two groups.
 bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_log& log, int& stage) {
   ENTITY_LIST corners;
-  if (edges_mix_blends(edges, corners)) {
+  ENTITY_LIST as_usual = edges;
+  if (blends_listed_backwards::any() && convexities_keep_their_order()) as_usual.reverse();
+  if (edges_mix_blends(as_usual, corners)) {
     while (!corners.empty()) {
       VERTEX* const vertex = next_corner(corners);
       if (!group_networks_at(vertex, log)) return false;
