@@ -17,6 +17,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/healing/boundary_repair.hpp"
 #include "kernel/intersect/surface_surface.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
@@ -196,10 +197,16 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   auto* const whole = static_cast<BODY*>(copies.first());
   for (ENTITY const* entity : blended) asked.add(copies[originals.lookup(entity)]);
   keep_marks_of(asked, whole);
+  outcome extended;  // A recess stays where the walls beside it cannot meet. Holes may be all that is in the way.
   for (auto const& [edge, end] : ends_at_recesses(asked)) {
-    if (auto const found = recess_at(edge, end, asked)) extend_walls_past(*found);
+    auto const found = recess_at(edge, end, asked);
+    outcome const result = bulletin_block([&] {
+      if (found) extend_walls_past(*found);
+    });
+    if (!result.ok()) extended = result;
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
+  if (filled.empty()) check_outcome(extended);
   blend(whole, asked);
   reject_broken_walls(filled, whole, convex);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
