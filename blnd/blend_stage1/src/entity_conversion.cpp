@@ -527,6 +527,8 @@ std::vector<double> params_beyond(EDGE const& obstacle, EDGE const& blended) {
     beside |= QELinterval(t, t);
   }
   if (blended.closed()) {
+    bool const is_all_round = 2.0 * beside.length() > range.length();
+    if (is_all_round) return params;
     for (double const share : {-0.5, 1.5})
       params.push_back(reduce_to_range(range, range.length(), beside.interpolate(share)));
     return params;
