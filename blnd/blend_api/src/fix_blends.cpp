@@ -14,7 +14,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
-#include "blnd/blend_api/src/separate_mitres.hpp"
+#include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
@@ -43,6 +43,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 
 namespace qel {
 
@@ -266,6 +267,21 @@ class marked_blends {
     return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
   }
 
+  // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
+  bool go_round_holes() const {
+    auto const is_rim = [](ENTITY const* entity) {
+      return is_EDGE(entity) &&
+             std::ranges::any_of(coedges_of(entity), [](COEDGE const* side) { return is_hole_loop(side->loop()); });
+    };
+    return mitres_may_be_ridges() && may_reshape_ && is_solid_body(body_) &&
+           std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && std::ranges::any_of(entities_, is_rim) &&
+           are_plain_networks(entities_);
+  }
+  run_record run_networks_apart() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { blend_networks_apart(body_, entities_, fix_part); });
+  }
+
   // These ask for nothing where no cut can be made.
   bool stop_at_edge_ends() const { return !squared_ends::in_force && have_stops_at_edge_ends(entities_); }
   run_record run_without_stops_at_edge_ends() {
@@ -343,6 +359,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
+    {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"to square ends", &marked_blends::run_on_past_their_ends, &marked_blends::run_to_square_ends},

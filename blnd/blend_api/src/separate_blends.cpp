@@ -1,0 +1,103 @@
+#include "blnd/blend_api/src/separate_blends.hpp"
+
+#include <algorithm>
+#include <vector>
+
+#include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/model/collection.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace qel {
+
+namespace {
+
+ENTITY_LIST sequence_of(ENTITY* edge, ENTITY_LIST const& blended) {
+  ENTITY_LIST whole, sequence{edge};
+  find_blend_seq(static_cast<EDGE*>(edge), /*smooth_only=*/true, whole);
+  for (ENTITY* other : whole) {
+    if (blended.contains(other)) sequence.add(other);
+  }
+  return sequence;
+}
+
+ENTITY_LIST network_of(ENTITY* entity, ENTITY_LIST const& blended) {
+  ENTITY_LIST network;
+  find_blend_graph(entity, network, false, blended);
+  network.add(entity);
+  return network;
+}
+
+// Each part that `part_of` finds on a copy of its own.
+void blend_apart(BODY* body, ENTITY_LIST const& blended, ENTITY_LIST (*part_of)(ENTITY*, ENTITY_LIST const&),
+                 blend_maker const& blend) {
+  scoped_entity<LOP_PROTECTED_LIST> const convex(new LOP_PROTECTED_LIST), concave(new LOP_PROTECTED_LIST);
+  for (ENTITY* entity : blended) {
+    ENTITY_LIST const part = part_of(entity, blended);
+    auto const* const edge = static_cast<EDGE const*>(*std::ranges::find_if(part, is_EDGE));
+    (blend_edge_convexity(edge) == convex_edge_class ? convex : concave)->add_ent(entity);
+  }
+  auto const blend_first = [&](BODY* copy, ENTITY_LIST const& asked) {
+    ENTITY_LIST const part = part_of(asked.first(), asked);
+    ENTITY_LIST others = asked;
+    for (ENTITY const* entity : part) others.remove(entity);
+    for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
+    blend(copy, part);
+    return others;
+  };
+  if (!convex->list().empty()) fix_crossing_blends(body, convex->list(), true, blend_first);
+  if (!concave->list().empty()) fix_crossing_blends(body, concave->list(), false, blend_first);
+}
+
+bool is_plain_corner(VERTEX const* vertex, edge_convexity_class kind) {
+  return std::ranges::all_of(edges_around(vertex), [&](EDGE const* edge) {
+    edge_convexity_class const own_kind = blend_edge_convexity(edge);
+    return own_kind == kind || own_kind == smooth_edge_class;
+  });
+}
+
+}  // namespace
+
+bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
+  if (!std::ranges::all_of(blended, is_EDGE)) return false;
+  bool any = false;
+  for (EDGE* edge : blended.array<EDGE>()) {
+    ENTITY_LIST const sequence = sequence_of(edge, blended);
+    for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+      std::vector<EDGE*> const around = edges_around(vertex);
+      auto const others = std::ranges::count_if(
+          around, [&](EDGE* other) { return blended.contains(other) && !sequence.contains(other); });
+      if (others > 1 || (others == 1 && !is_plain_corner(vertex, blend_edge_convexity(edge)))) return false;
+      // Parts of one edge, whose blends do not go on into each other.
+      if (others == 1 && around.size() == 2) return false;
+      any = any || others == 1;
+    }
+  }
+  return any;
+}
+
+bool are_plain_networks(ENTITY_LIST const& blended) {
+  if (!std::ranges::any_of(blended, is_EDGE)) return false;
+  ENTITY_LIST const first = network_of(blended.first(), blended);
+  return first.iteration_count() < blended.iteration_count() && std::ranges::all_of(blended, [&](ENTITY* entity) {
+           if (!is_EDGE(entity)) return std::ranges::any_of(network_of(entity, blended), is_EDGE);
+           edge_convexity_class const kind = blend_edge_convexity(static_cast<EDGE*>(entity));
+           ENTITY_LIST const network = network_of(entity, blended);
+           return std::ranges::all_of(network, [&](ENTITY* other) {
+             return !is_EDGE(other) || blend_edge_convexity(static_cast<EDGE*>(other)) == kind;
+           });
+         });
+}
+
+void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  blend_apart(body, blended, sequence_of, blend);
+}
+
+void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  blend_apart(body, blended, network_of, blend);
+}
+
+}  // namespace qel

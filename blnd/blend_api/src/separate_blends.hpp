@@ -1,0 +1,28 @@
+// Blends that meet in mitres, or whole networks of blends, each made as if the others were not there.
+//
+// Together they are refused where one of them reaches past its neighbour to the next, as the rounds of a face do that
+// are wider than half of it.
+#pragma once
+
+#include <functional>
+
+#include "kernel/model/entity_list.hpp"
+
+namespace qel {
+
+class BODY;
+
+// Whether the blends are several smooth sequences that meet in pairs, and only edges of their own kind end where they
+// do. Each then goes straight on past the end of the other, and cuts that off.
+bool meet_in_plain_mitres(ENTITY_LIST const& blended);
+
+// Whether the blends are several networks, each of one convexity.
+bool are_plain_networks(ENTITY_LIST const& blended);
+
+using blend_maker = std::function<void(BODY* body, ENTITY_LIST const& part)>;
+
+// All on a solid. `blend` is given one sequence, or network, after the other, each on a copy of the body.
+void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+
+}  // namespace qel
