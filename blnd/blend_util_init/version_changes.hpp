@@ -92,8 +92,8 @@ inline bool tangents_decide_between_equal_convexities() { return version_at_leas
 // their size. Before, the other edges at the vertex decided.
 inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 0); }
 
-// Where convex and concave blends meet and are too large to be made in their order, they are refused. Before, the
-// opposite order was tried, which makes another body.
+// Where convex and concave blends of one size meet and are too large to be made in their order, they are refused.
+// Before, the opposite order was tried, which makes another body.
 inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); }
 
 // An edge that is made before those of the other convexity brings along the blends that it meets in a vertex blend at

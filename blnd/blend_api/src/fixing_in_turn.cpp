@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/awaited_stops.hpp"
@@ -16,6 +17,7 @@
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -154,6 +156,13 @@ class one_network {
     return record_run([&] { fix_(reversed); });
   }
 
+  bool has_both_convexities() const { return convexities_keep_their_order() && edges_mix_blends(network_); }
+  run_record run_in_full_reverse() {
+    ENTITY_LIST reversed = network_;
+    reversed.reverse();
+    return record_run([&] { fix_(reversed); });
+  }
+
   // A blend may miss a mitre since it has rolled on to another face.
   bool can_be_divided_at_mitres() const { return tried.told.mitres_missed && meet_in_pairs(network_); }
   run_record run_sequences_in_turn() {
@@ -174,6 +183,7 @@ class one_network {
 constexpr way<one_network> ways_to_fix_a_network[] = {
     {"together", always, &one_network::run_together, tells_its_error},
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
+    {"in full reverse", &one_network::has_both_convexities, &one_network::run_in_full_reverse},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
 
