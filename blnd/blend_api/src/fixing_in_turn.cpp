@@ -156,13 +156,6 @@ class one_network {
     return record_run([&] { fix_(reversed); });
   }
 
-  bool has_both_convexities() const { return convexities_keep_their_order() && edges_mix_blends(network_); }
-  run_record run_in_full_reverse() {
-    ENTITY_LIST reversed = network_;
-    reversed.reverse();
-    return record_run([&] { fix_(reversed); });
-  }
-
   // A blend may miss a mitre since it has rolled on to another face.
   bool can_be_divided_at_mitres() const { return tried.told.mitres_missed && meet_in_pairs(network_); }
   run_record run_sequences_in_turn() {
@@ -183,7 +176,6 @@ class one_network {
 constexpr way<one_network> ways_to_fix_a_network[] = {
     {"together", always, &one_network::run_together, tells_its_error},
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
-    {"in full reverse", &one_network::has_both_convexities, &one_network::run_in_full_reverse},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
 
@@ -301,6 +293,14 @@ class networks_in_turn {
     return request_.attempt([&] { fix_in_ridges_across(request_); });
   }
 
+  // Also which convexity goes first.
+  bool have_both_convexities() const { return convexities_keep_their_order() && edges_mix_blends(request_.entities); }
+  run_record run_in_full_reverse() {
+    ENTITY_LIST reversed = request_.entities;
+    reversed.reverse();
+    return request_.attempt([&] { request_.fix(request_.body, reversed); });
+  }
+
  private:
   ENTITY_LIST blends_without_their_stops() const {
     ENTITY_LIST found;
@@ -321,6 +321,7 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
      &networks_in_turn::run_in_ridges_with_all_stops},
     {"in ridges across both convexities", &networks_in_turn::may_cross_both_convexities,
      &networks_in_turn::run_in_ridges_across},
+    {"in full reverse", &networks_in_turn::have_both_convexities, &networks_in_turn::run_in_full_reverse},
 };
 
 }  // namespace
