@@ -15,7 +15,6 @@
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/healing/reblend_hooks.hpp"
-#include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -95,7 +94,7 @@ TEST_F(marking, an_edge_of_a_wire_has_no_faces_to_blend) {
   ENTITY_LIST const edge{edges_of(wires)[0]};
   EXPECT_EQ(api_set_const_rounds(edge, 1).error_number(), BL_ON_SH_BNDRY);
   EXPECT_EQ(api_chamfer_edges(edge, 1).error_number(), GEOMHUSK_NOT_ON_SOLID);
-  EXPECT_EQ(api_unite(copy_body_from_body(wires), block.get()).error_number(), BOOL_NOT_SOLID);
+  EXPECT_EQ(api_unite(wires, block.get()).error_number(), BOOL_NOT_SOLID);
 }
 
 TEST_F(marking, a_mark_replaces_the_previous_one_until_it_is_deleted) {
