@@ -15,6 +15,9 @@ class ENTITY_LIST;
 // Whether listed blends of different convexity meet at a vertex that no vertex blend will close. Lists such vertices.
 bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices = NULL_REF);
 
+// Whether the blends of the edges are of one kind and as wide as each other.
+bool have_one_size(ENTITY_LIST const& ents);
+
 // Given as a setback, this leaves those of the edges alone and chooses the bulge: flat between chamfers, else natural.
 inline constexpr double automatic_setback = -1.0;
 

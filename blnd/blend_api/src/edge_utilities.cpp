@@ -77,6 +77,16 @@ bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices) {
   return vertices && !vertices->empty();
 }
 
+bool have_one_size(ENTITY_LIST const& ents) {
+  ATTRIB_FFBLEND const* first = nullptr;
+  return std::ranges::all_of(ents, [&](ENTITY const* entity) {
+    auto const* const blend = is_EDGE(entity) ? find<ATTRIB_FFBLEND>(entity) : nullptr;
+    if (!first) first = blend;
+    return !blend || (blend->identity() == first->identity() &&
+                      std::abs(blend->blend_size(true) - first->blend_size(true)) < QELresabs);
+  });
+}
+
 void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices, double bulge, double setback) {
   if (ents.iteration_count() < 2) return;
   auto const takes_part = [&](COEDGE const* coedge) {

@@ -188,17 +188,8 @@ class marked_blends {
   // That makes another body. Where all blends have one size, it would be needed from some size on, and the volume would
   // jump there.
   bool may_change_places() const {
-    return !(convexities_keep_their_order() && have_one_size()) && blend_mix_convexity.on() &&
+    return !(convexities_keep_their_order() && have_one_size(entities_)) && blend_mix_convexity.on() &&
            edges_mix_blends(entities_);
-  }
-  bool have_one_size() const {
-    ATTRIB_FFBLEND const* first = nullptr;
-    return std::ranges::all_of(entities_, [&](ENTITY const* entity) {
-      auto const* const blend = is_EDGE(entity) ? find<ATTRIB_FFBLEND>(entity) : nullptr;
-      if (!first) first = blend;
-      return !blend || (blend->identity() == first->identity() &&
-                        std::abs(blend->blend_size(true) - first->blend_size(true)) < QELresabs);
-    });
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;

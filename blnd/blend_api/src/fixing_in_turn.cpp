@@ -293,8 +293,10 @@ class networks_in_turn {
     return request_.attempt([&] { fix_in_ridges_across(request_); });
   }
 
-  // Also which convexity goes first.
-  bool have_both_convexities() const { return convexities_keep_their_order() && edges_mix_blends(request_.entities); }
+  // Also which convexity goes first, which makes another body.
+  bool may_change_convexities() const {
+    return convexities_keep_their_order() && !have_one_size(request_.entities) && edges_mix_blends(request_.entities);
+  }
   run_record run_in_full_reverse() {
     ENTITY_LIST reversed = request_.entities;
     reversed.reverse();
@@ -321,7 +323,7 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
      &networks_in_turn::run_in_ridges_with_all_stops},
     {"in ridges across both convexities", &networks_in_turn::may_cross_both_convexities,
      &networks_in_turn::run_in_ridges_across},
-    {"in full reverse", &networks_in_turn::have_both_convexities, &networks_in_turn::run_in_full_reverse},
+    {"in full reverse", &networks_in_turn::may_change_convexities, &networks_in_turn::run_in_full_reverse},
 };
 
 }  // namespace
