@@ -157,6 +157,21 @@ bool ends_on_a_round(EDGE const* edge, double size) {
   });
 }
 
+// How much of its way along the edge a ball of this radius touches the face beside the coedge.
+double share_touched(COEDGE const* side, double radius) {
+  constexpr int places = 200;
+  EDGE const* const edge = side->edge();
+  int touched = 0;
+  for (int place = 0; place <= places; ++place) {
+    std::optional<blend_section> const section =
+        section_at({edge, false, {radius, radius}}, static_cast<double>(place) / places);
+    if (!section) continue;
+    QELposition const& foot = section->feet[side->sense() == FORWARD ? 0 : 1];
+    touched += distance(foot, find_cls_ptto_face(foot, side->face())) < QELresabs;
+  }
+  return touched / (places + 1.0);
+}
+
 // Edges that blends meet along, each set by its places in the list.
 std::vector<std::vector<int>> networks_of(edge_array const& edges) {
   std::vector<std::vector<int>> networks;
@@ -209,6 +224,19 @@ class sized_request {
       std::ranges::reverse(networks);
     }
     return false;
+  }
+
+  // While the ball touches both faces somewhere, the round goes as far as it does, and ends there. From where it
+  // touches one nowhere, another ball takes its place, which rests on the edges of that face.
+  bool leaves_a_face(sized_trial const& smaller, sized_trial const& larger) const {
+    constexpr double margin = 1e-3;  // For the last place, which lies between others.
+    constexpr double hardly = 0.25;
+    return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
+      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+        double const before = share_touched(side, smaller.size * (1 - margin));
+        return before > 0 && before < hardly && share_touched(side, larger.size * (1 + margin)) == 0;
+      });
+    });
   }
 
   sized_trial made_at(double size) const {
@@ -270,6 +298,7 @@ std::string describe(sized_trial const& trial) {
 }
 
 constexpr char used_up[] = "jump where a blend uses up the face of the next";
+constexpr char left_face[] = "jump where a ball comes to touch a face nowhere";
 
 void write_breaks(size_curve const& curve, sized_request const& request, std::FILE* log) {
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
@@ -277,6 +306,7 @@ void write_breaks(size_curve const& curve, sized_request const& request, std::FI
   for (curve_break const& each : curve.breaks()) {
     std::string const cause = each.kind == curve_break::gap                       ? "gap, " + each.smaller.error
                               : request.uses_up_a_face(each.smaller, each.larger) ? used_up
+                              : request.leaves_a_face(each.smaller, each.larger)  ? left_face
                                                                                   : "jump";
     std::fprintf(log, "%c%s %s\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
                  as_text(each.larger.size).c_str(), cause.c_str(), describe(each.smaller).c_str(),
@@ -325,7 +355,7 @@ std::string at_size(std::string const& pattern, std::string const& size) {
 class account {
  public:
   void add(std::string const& family, std::string const& written, std::string const& bad_end) {
-    std::string pattern, size, gap, jump, used_up_jump;
+    std::string pattern, size, gap, jump, due_jump;
     std::istringstream lines(written);
     for (std::string line; std::getline(lines, line);) {
       std::istringstream words(line.substr(1));
@@ -343,7 +373,7 @@ class account {
         std::getline(words, cause, '\t');
         std::getline(words, figures);
         // The first of each kind will do.
-        std::string& first = cause == "jump" ? jump : cause == used_up ? used_up_jump : gap;
+        std::string& first = cause == "jump" ? jump : cause == used_up || cause == left_face ? due_jump : gap;
         if (!first.empty()) continue;
         first = cause;
         blame(family, cause, "# " + figures + "\n" + at_size(pattern, smaller) + at_size(pattern, larger));
@@ -352,8 +382,8 @@ class account {
       }
     }
     ++requests_;
-    jumps_ += !jump.empty() || !used_up_jump.empty();
-    used_up_ += jump.empty() && !used_up_jump.empty();
+    jumps_ += !jump.empty() || !due_jump.empty();
+    due_ += jump.empty() && !due_jump.empty();
     gaps_ += !gap.empty();
     if (bad_end.empty()) return;
     ++bad_ends_;
@@ -369,7 +399,7 @@ class account {
     std::printf("%d requests at %d sizes, %.1f%% of them made; %d at no size\n", requests_, tried_,
                 score{made_, tried_}.rate(), never_made_);
     std::printf("%d with a jump, %d with a gap, %d that came to a bad end\n", jumps_, gaps_, bad_ends_);
-    if (used_up_ > 0) std::printf("%d of the jumps where a blend uses up the face of the next\n", used_up_);
+    if (due_ > 0) std::printf("%d of the jumps are due: the ball rests on other edges from there on\n", due_);
   }
 
   void write_failures(std::string const& file) const {
@@ -387,7 +417,7 @@ class account {
 
   std::map<std::string, std::map<std::string, int>> causes_;
   std::map<std::string, std::string> failures_;
-  int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, used_up_ = 0, gaps_ = 0, bad_ends_ = 0;
+  int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, due_ = 0, gaps_ = 0, bad_ends_ = 0;
 };
 
 }  // namespace
