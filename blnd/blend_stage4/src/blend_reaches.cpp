@@ -57,28 +57,46 @@ bool is_beside(asked_blend const& asked, QELposition const& point, double reach)
   return std::ranges::any_of(places, [&](double t) { return distance(path.eval_position(t), point) < reach; });
 }
 
-// Where a blend has run on, the body goes on beside it.
-bool is_beside_body(BODY const* body, QELposition const& end, QELvector const& onwards, double reach) {
+// Where a blend has run on, the body goes on beside it. `path_at` gives the path at shares of its length.
+template <class PathAt>
+bool is_beside_body(BODY const* body, PathAt path_at, double length, double reach) {
   constexpr double most_steps = 30.0;
-  double const steps = std::min(std::ceil(onwards.len() / reach), most_steps);
+  double const steps = std::min(std::ceil(length / reach), most_steps);
   for (double step = 1.0; step < steps; ++step) {
-    QELposition const point = end + (step / steps) * onwards;
+    QELposition const point = path_at(step / steps);
     auto const is_near = [&](FACE const* face) { return distance(find_cls_ptto_face(point, face), point) < reach; };
     if (std::ranges::none_of(faces_near(body, {point, point}, reach), is_near)) return false;
   }
   return true;
 }
 
-bool is_straight_past_an_end(asked_blend const& asked, QELposition const& point, double reach) {
+bool is_straight_past(asked_blend const& asked, blend_end end, QELposition const& point, double reach) {
   curve const& path = asked.path->equation();
+  double const t = asked.end_param(end);
+  QELposition const from = path.eval_position(t);
+  QELunit_vector const onwards = end == at_start ? -path.eval_direction(t) : path.eval_direction(t);
+  QELvector const offset = point - from;
+  double const along = dot(offset, onwards);
+  return along > 0.0 && cross(offset, onwards).len() < reach &&
+         is_beside_body(
+             asked.body, [&](double share) { return from + share * along * onwards; }, along, reach);
+}
+
+// On the rest of the circle of which the edge is an arc, but nearer to this end than to the other.
+bool is_round_past(asked_blend const& asked, blend_end end, QELposition const& point, double reach) {
+  curve const& path = asked.path->equation();
+  if (!is_ellipse(&path)) return false;
+  double const from = asked.end_param(end), to = path.foot_param(point, asked.edge_range.mid_pt());
+  if (end == at_start ? to >= from : to <= from) return false;
+  return distance(path.eval_position(to), point) < reach &&
+         is_beside_body(
+             asked.body, [&](double share) { return path.eval_position(std::lerp(from, to, share)); },
+             std::abs(path.length(from, to)), reach);
+}
+
+bool is_past_an_end(asked_blend const& asked, QELposition const& point, double reach) {
   return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
-    double const t = asked.end_param(end);
-    QELposition const from = path.eval_position(t);
-    QELunit_vector const onwards = end == at_start ? -path.eval_direction(t) : path.eval_direction(t);
-    QELvector const offset = point - from;
-    double const along = dot(offset, onwards);
-    return along > 0.0 && cross(offset, onwards).len() < reach &&
-           is_beside_body(asked.body, from, along * onwards, reach);
+    return is_straight_past(asked, end, point, reach) || is_round_past(asked, end, point, reach);
   });
 }
 
@@ -289,8 +307,8 @@ bool blend_reaches::include_beside(QELposition const& point) const {
 }
 
 bool blend_reaches::include_past_an_end(QELposition const& point) const {
-  return std::ranges::any_of(
-      reaches_, [&](reach const& each) { return is_straight_past_an_end(*each.blend, point, each.distance); });
+  return std::ranges::any_of(reaches_,
+                             [&](reach const& each) { return is_past_an_end(*each.blend, point, each.distance); });
 }
 
 // What a blend takes away past an end lies between its edge and its faces.
