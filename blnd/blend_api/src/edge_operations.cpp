@@ -10,6 +10,7 @@
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -23,6 +24,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -169,18 +172,44 @@ ENTITY* first_unhandled_edge(blend_request const& request, ENTITY_LIST const& ha
   return nullptr;
 }
 
+// Whether the face beside the coedge is wide enough for a chamfer. That of a ring ends in its middle.
+bool has_room(COEDGE const* coedge, double width) {
+  constexpr int most_steps = 20;
+  QELposition const root = coedge_mid_pos(coedge);
+  QELunit_vector const along = coedge_mid_dir(coedge);
+  QELvector across = normalise(cross(coedge_mid_norm(coedge), along));
+  for (int step = 0; step < most_steps; ++step) {
+    QELposition const foot = root + width * across;
+    QELposition const nearest = find_cls_ptto_face(foot, coedge->face());
+    if (distance(foot, nearest) < QELresfit)
+      return closest_point_on_edge(coedge->edge(), foot).distance > width - QELresfit;
+    QELvector const way = nearest - root;
+    across = normalise(way - dot(way, along) * along);
+  }
+  return false;
+}
+
+bool has_room_on_neither_side(ENTITY const* entity) {
+  auto const* const edge = entity_cast<EDGE>(entity);
+  ATTRIB_FFBLEND const* const chamfer = edge ? find_ffblend_attrib(edge) : nullptr;
+  return chamfer && std::ranges::none_of(coedges_of(edge), [&](COEDGE* coedge) {
+           return has_room(coedge, chamfer->lateral_size(coedge));
+         });
+}
+
 // The extended interface measures a chamfer otherwise: by the distance of a point from both faces. So it may step in
 // where there is no other surface for the chamfer, but not where that only had no room or could not be joined to the
 // others.
-bool has_found_no_surface(outcome const& failed) {
-  return failed.error_number() == BL_CHAMF_ERR || failed.error_number() == TVX_RADIUS_SMALL;
+bool has_found_no_surface(outcome const& failed, ENTITY_LIST const& graph) {
+  return (failed.error_number() == BL_CHAMF_ERR || failed.error_number() == TVX_RADIUS_SMALL) &&
+         std::ranges::none_of(graph, has_room_on_neither_side);
 }
 
 void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_range) {
   if (!is_tvk_chamfer_graph(graph)) {
     if (graph.empty()) return;
     outcome const standard = api_fix_blends(graph);
-    if (!api_tvk_chamfer_edges_callback || !has_found_no_surface(standard)) return check_outcome(standard);
+    if (!api_tvk_chamfer_edges_callback || !has_found_no_surface(standard, graph)) return check_outcome(standard);
   }
   // An edge whose left is the caller's comes first, so that the chamfers keep their sides.
   ENTITY_LIST ordered;

@@ -39,6 +39,8 @@ struct back_corner {
   COEDGE* leaving;
 
   explicit back_corner(corner const& front) : arriving(back_coedge(front.after)), leaving(back_coedge(front.before)) {}
+  // There are none behind the free edges of a finished face.
+  bool exists() const { return arriving && leaving; }
   bool in_one_loop() const { return arriving->loop() == leaving->loop(); }
 };
 
@@ -247,6 +249,7 @@ void cut_back_face_round_neighbour(cut_coedges& cut, back_corner const& first, b
 
 bool cut_back_side(cut_coedges& cut, corner const& first, corner const& second, bool convex) {
   back_corner behind_first(first), behind_second(second);
+  if (!behind_first.exists() || !behind_second.exists()) return false;
   if (behind_first.in_one_loop() && behind_second.in_one_loop()) {
     LOOP const* front = first.before->loop();
     if (behind_first.arriving->loop() == front || behind_second.arriving->loop() == front) sys_error(BL_INTERNAL_ERR);

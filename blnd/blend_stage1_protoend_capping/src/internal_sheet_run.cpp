@@ -67,13 +67,14 @@ class internal_search {
   BODY* taken_ = nullptr;
 };
 
-// The cross coedge at which the trimming has run into the next face of the blend, where that face must make way.
+// The cross coedge at which the trimming has run into the next face of the blend, where that face must make way. A
+// finished face has no face behind it any more, and stays.
 COEDGE* cross_coedge_to_recut(face_face_int const* crossing, blend_end end) {
   if (!crossing || crossing->entering != crossing->leaving) return nullptr;
   COEDGE* const coedge = crossing->entering;
   ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
-  bool const recut =
-      segment_kinds::runs_across(segment) && segment->contact(end)->marked() && find_seg_attrib(coedge->partner());
+  bool const recut = segment_kinds::runs_across(segment) && segment->contact(end)->marked() &&
+                     find_seg_attrib(coedge->partner()) && coedge->next()->partner() && coedge->previous()->partner();
   return recut ? coedge : nullptr;
 }
 
