@@ -22,7 +22,7 @@ class blend_incidence_rationaliser {
   bool seq_flag_;
 };
 
-// Lets the one contact that is present roll on to a face, when that is safe.
+// Lets the one contact that is present roll on to a face, or along a ring of edges, when that is safe.
 class blend_single_rationaliser final : public blend_incidence_rationaliser {
  public:
   using blend_incidence_rationaliser::blend_incidence_rationaliser;

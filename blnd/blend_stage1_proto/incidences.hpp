@@ -20,7 +20,8 @@ class blend_incidence {
   bool dummy;            // Nothing happens to the blend here.
   bl_ent_list* options;  // Null for a dummy.
 
-  // Whether this, the contact on the body, rolls on to a face; `chosen` then receives the option. The edge may be null.
+  // Whether this, the contact on the body, rolls on to a face, or along a ring of edges; `chosen` then receives the
+  // option. The edge may be null.
   verdict classify(bl_end_condition end, blend_edge const* edge, bool seq_flag, blend_incidence const& other,
                    bl_ent_list*& chosen) const;
   // Extends a spline support towards the contact; true when it will grow no further.

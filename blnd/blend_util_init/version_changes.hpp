@@ -838,6 +838,10 @@ inline bool variable_blends_are_compared_by_their_largest_radius() { return vers
 // An edge of the support holds the ends of a spring only if the blend is asked to roll on there.
 inline bool edges_stop_a_spring_only_where_it_rolls_on() { return version_at_least(14, 0, 0); }
 
+// A round of a ring of edges that is wider than its wall is high, and so rests on the edges at its foot, is capped
+// where it leaves the face beside it, as a smaller one is. Before, its ball rolled on along the far edge of that face.
+inline bool balls_round_a_ring_may_be_capped() { return version_at_least(17, 0, 0); }
+
 // ---- Springs that miss the next face
 
 // Where the next face lies beyond both wings, a spring ends on the continuation of its own one.

@@ -2,6 +2,7 @@
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/topology.hpp"
@@ -25,8 +26,9 @@ blend_joint::type blend_single_rationaliser::rationalise(cross_transition& trans
           ? !in_self_mitred_sequence(second->support()->blend)
           : single_contacts_may_roll_on() && end_ != bl_end_mitred && rail_.blend_type != bl_type_chamfer;
   std::optional<contact_side> const side = rail_.present_side();
-  if (!allowed || !side || same_point(first->point(), second->point()) || !is_FACE(first->support()->entity) ||
-      !is_FACE(second->support()->entity)) {
+  if (!allowed || !side || same_point(first->point(), second->point())) return blend_joint::no_joint;
+  auto const rests_on_face = [&](contact_side at) { return is_FACE(rail_.contact(at)->support()->entity); };
+  if (!rests_on_face(opposite(*side)) || !(rests_on_face(*side) || rolls_round_a_ring(first, edge_))) {
     return blend_joint::no_joint;
   }
 

@@ -67,6 +67,11 @@ bool blend_incidence::end_allows_rollon(bl_end_condition end, blend_edge const* 
 blend_incidence::verdict blend_incidence::classify(bl_end_condition end, blend_edge const* edge, bool seq_flag,
                                                    blend_incidence const& other, bl_ent_list*& chosen) const {
   if (!options || (roll_on_depends_on_the_end() && !end_allows_rollon(end, edge, seq_flag, other))) return no_rollon;
+  bool const along_edges = is_EDGE(corner.contact->support()->entity) && !options->is_cap() && is_EDGE(options->entity);
+  if (along_edges && rolls_round_a_ring(corner.contact, edge)) {
+    chosen = options;
+    return rolls_on;
+  }
   bl_ent_list* option = options->is_cap() ? face_rollon(options) : options;
   auto const* face = option ? entity_cast<FACE>(option->entity) : nullptr;
   if (options->is_cap() && (!face || !test_rollon_curvature(corner.contact, corner.in, face, option->par.uv, false))) {

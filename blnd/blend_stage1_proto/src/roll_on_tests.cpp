@@ -1,8 +1,10 @@
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
@@ -65,6 +67,10 @@ bool trans_scar_int(blend_int const* contact, blend_edge const* edge, bool next)
   ATTRIB_FFBLEND const* own = find_ffblend_attrib(edge->edge);
   ATTRIB_FFBLEND const* other = find_ffblend_attrib(edge->neighbour(next ? at_end : at_start)->edge);
   return own && other && own->identity() != other->identity();
+}
+
+bool rolls_round_a_ring(blend_int const* contact, blend_edge const* edge) {
+  return edge && edge->seq->periodic() && is_ATT_BL_CR(contact->support()->blend) && balls_round_a_ring_may_be_capped();
 }
 
 }  // namespace qel

@@ -26,4 +26,8 @@ bool at_closed_surface_seam(blend_int const* contact, surface const& sf);
 // Whether the contact is at a scar, and the next (or previous) blend of the sequence is of another class.
 bool trans_scar_int(blend_int const* contact, blend_edge const* edge, bool next);
 
+// Whether the contact belongs to a ball of constant radius that rolls round a ring of blended edges. Where it leaves a
+// face it comes back, so what lies between can be capped, whatever it rests on at the other side.
+bool rolls_round_a_ring(blend_int const* contact, blend_edge const* edge);
+
 }  // namespace qel

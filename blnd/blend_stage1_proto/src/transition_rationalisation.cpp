@@ -322,7 +322,8 @@ class transition_table : cap_rf {
   //    no     it would be an end cap, `onward` is a face, the boundary of the support leads to the sequence, and that
   //           ends in a mitre, with this edge             ends in a mitre, since version 15
   //    yes    the edge here is smooth,                    it would be a side cap, or `onward` is an edge,
-  //           or a support is no face                     or the version is before 14
+  //           or a support is no face, unless the ball    or the version is before 14
+  //           comes back to this one round a ring
   //    yes    the user has asked for rolling on. But where the boundary leads to the last edge of the sequence, there
   //           has to be an edge to roll on to that follows the spring
   //    no     else
@@ -339,7 +340,9 @@ class transition_table : cap_rf {
     if (consistent_capping()) {
       // The end that is asked about is the one to which the loop runs, even where the pass comes from there.
       if (face_beyond_end_cap && found && ends_in_mitre(end_of_loop) && !edge->neighbour(end_of_loop)) return false;
-      if (at_smooth_edge(own.contact) || !b_.entering.on_face() || !b_.leaving.on_face()) return true;
+      bool const on_faces = b_.entering.on_face() && b_.leaving.on_face();
+      bool const is_capped_all_the_same = own.on_face() && rolls_round_a_ring(own.contact, edge);
+      if (at_smooth_edge(own.contact) || !(on_faces || is_capped_all_the_same)) return true;
     } else {
       if (face_beyond_end_cap && found && ends_in_mitre(end_of_pass) && springs_do_not_follow_into_a_mitre()) {
         return false;
