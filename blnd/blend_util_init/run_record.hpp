@@ -16,6 +16,8 @@ struct run_record {
   bool several_networks = false;
   // All blends were made, but not as they were asked for.
   bool cut_short = false;
+  // Caps have left out a part of an edge, which then had a blend of its own.
+  bool made_in_parts = false;
   // A blend under another one was not widened as far as that one might need.
   bool limits_hit = false;
   // A mitre could not be made beside a blend whose ball had rolled on to another face, or at a corner too tight for the

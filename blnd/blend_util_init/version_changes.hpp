@@ -43,6 +43,9 @@ inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 // Where the edge of an earlier round only touches a blended edge, that is blended in one piece. Before, in two halves.
 inline bool edges_that_touch_a_blended_one_are_parted() { return version_at_least(17, 0, 0); }
 
+// Where a cap would leave a part of an edge to a blend of its own, another cap is sought first.
+inline bool edges_are_blended_in_one_piece() { return version_at_least(17, 0, 0); }
+
 // Where equal rounds leave a vertex along one tangent, they are made one after the other, the sharpest edge first.
 inline bool sequences_are_divided_at_branches() { return version_at_least(14, 0, 0); }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -153,12 +152,23 @@ class marked_blends {
   failed_runs tried;
 
   run_record run_as_asked() {
-    run_record made = run_all();
+    run_record made;
+    run_record const kept = record_run([&] {
+      made = run_all();
+      check_outcome(made.result);
+      is_in_parts_ = made.made_in_parts && edges_are_blended_in_one_piece() && tried.allowance.left();
+      if (is_in_parts_) bl_sys_error(BL_UNFIN_SHEET);
+    });
+    if (is_in_parts_) made.result = kept.result;
     // Nothing ends in a vertex that was marked, or the faces are tangent along an edge. The other ways might merely
     // pass over that.
     made.is_final = made.code() == BL_EMPTY_SHEET || (made.code() == BL_SMOOTH_EDGE && has_smooth_edge());
     return made;
   }
+
+  // A cap has left out a part of an edge. The blend of that part may rest on something else than the first one.
+  bool were_made_in_parts() const { return is_in_parts_; }
+  run_record run_in_parts() { return run_all(); }
 
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
   bool are_divided_by_joints() const { return may_reshape_ && joints_meet(entities_) && walls_can_be_joined(); }
@@ -345,11 +355,14 @@ class marked_blends {
   bool const may_reshape_;  // Whether walls may be joined or extended while the blends are made.
   asked_blends const asked_{entities_};
   ENTITY_LIST const low_walls_ = low_walls_ending(entities_);
+  bool is_in_parts_ = false;
 };
 
 constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
+    {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
+    {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},

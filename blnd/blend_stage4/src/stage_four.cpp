@@ -14,6 +14,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -177,6 +178,7 @@ void make_remaining_rounds(BODY* blank, bool past_tight_corner) {
     ENTITY_LIST const run = past_tight_corner ? rounds_rolled_along(round) : ENTITY_LIST{round};
     if (tried.contains(round) || !make_together(run, blank)) return;
     tried.add(round);
+    note_in_record(&run_record::made_in_parts);
   }
 }
 

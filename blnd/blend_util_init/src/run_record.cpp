@@ -11,7 +11,8 @@ class recording {
   explicit recording(run_record& record) : record_(record) { current = &record; }
   ~recording() {
     current = outer_;
-    for (auto const finding : {&run_record::limits_hit, &run_record::mitres_missed, &run_record::edges_used_up}) {
+    for (auto const finding : {&run_record::limits_hit, &run_record::mitres_missed, &run_record::edges_used_up,
+                               &run_record::made_in_parts}) {
       if (record_.*finding) note_in_record(finding);
     }
   }
