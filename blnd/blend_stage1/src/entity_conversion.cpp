@@ -288,7 +288,8 @@ bool ball_search::rests_on_last_edges() const {
 
 // Away from the blended edge, a face may bend back towards the other one. Beyond where they are parallel, as at the far
 // edge of half a cylinder, only a ball that is too big for the room between them rests on an edge. Where they are, it
-// may still rest on an edge and touch the other face, but on two edges it is past all that lies between the faces.
+// may still rest on an edge and touch the other face. But on two edges, or on the far edge of a plane that it has
+// rolled on to, it is past all that lies between the faces.
 bool ball_search::faces_close_in(placement const& ball) const {
   if (is_FACE(ball.on.left) && is_FACE(ball.on.right)) return false;
   constexpr double parallel = 0.01, nearly_parallel = 0.1;
@@ -308,10 +309,20 @@ bool ball_search::faces_close_in(placement const& ball) const {
   left_and_right<QELposition> const touch = contacts(ball);
   double const at_ball = turn_between(carrying, touch);
   if (at_edge * at_ball < -parallel) return true;
+  bool const face_each_other =
+      std::abs(at_ball) < nearly_parallel &&
+      dot(sg_get_face_normal(carrying.left, touch.left), sg_get_face_normal(carrying.right, touch.right)) < 0.0;
+  if (!face_each_other) return false;
   bool const on_edges = is_EDGE(ball.on.left) && is_EDGE(ball.on.right);
-  return on_edges && std::abs(at_ball) < nearly_parallel &&
-         dot(sg_get_face_normal(carrying.left, touch.left), sg_get_face_normal(carrying.right, touch.right)) < 0.0 &&
-         rests_on_last_edges();
+  if (on_edges) return rests_on_last_edges();
+  auto const bounds_own_face = [&](ENTITY const* support) {
+    auto const is_own = [&](COEDGE const* coedge) {
+      return coedge->face() == own_faces_.left || coedge->face() == own_faces_.right;
+    };
+    return is_EDGE(support) && std::ranges::any_of(coedges_of(support), is_own);
+  };
+  return is_flat(carrying.left) && is_flat(carrying.right) && !bounds_own_face(ball.on.left) &&
+         !bounds_own_face(ball.on.right);
 }
 
 // Whether the section point lies about where the ball would touch.
