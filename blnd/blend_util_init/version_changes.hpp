@@ -40,6 +40,9 @@ inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 
+// A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
+inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
+
 // Where the edge of an earlier round only touches a blended edge, that is blended in one piece. Before, in two halves.
 inline bool edges_that_touch_a_blended_one_are_parted() { return version_at_least(17, 0, 0); }
 

@@ -33,6 +33,34 @@ outcome (*api_tvk_chamfer_edges_callback)(ENTITY_LIST const&, double, double) = 
 
 namespace {
 
+// Edges whose blends are to be joined. An earlier network that has taken away a corner of them, or a piece from the
+// middle of one, has left an edge in its place that nobody listed.
+class awaited_network {
+ public:
+  explicit awaited_network(ENTITY_LIST const& graph) : pieces_(new LOP_PROTECTED_LIST) {
+    ENTITY_LIST ends;
+    for (ENTITY* entity : graph) {
+      auto const* const edge = entity_cast<EDGE>(entity);
+      if (!edge) continue;
+      pieces_->add_ent(entity);
+      ++edge_count_;
+      if (edge->start() == edge->end()) continue;
+      for (VERTEX* end : {edge->start(), edge->end()}) (ends.contains(end) ? corners_ : ends).add(end);
+    }
+  }
+
+  bool is_broken_at(ENTITY const* piece) const {
+    ENTITY_LIST const& pieces = pieces_->list();
+    return pieces.contains(piece) &&
+           (pieces.iteration_count() > edge_count_ || std::ranges::any_of(corners_, &ENTITY::is_lost));
+  }
+
+ private:
+  scoped_entity<LOP_PROTECTED_LIST> pieces_;
+  int edge_count_ = 0;
+  ENTITY_LIST corners_;
+};
+
 // The edges and vertices that a call is to blend. It follows them through the fixes, so that the piece of an edge that
 // an earlier blend cut through is not forgotten.
 class blend_request {
@@ -85,7 +113,16 @@ class blend_request {
       auto const place = places_.find(entity);
       if (place != places_.end() && place->second.are_taken({entity})) bl_sys_error(BL_BLEND_TOO_BIG, entity);
     }
+    if (std::ranges::any_of(networks_, [&](awaited_network const& network) { return network.is_broken_at(start); }))
+      bl_sys_error(BL_BLEND_TOO_BIG, start);
     return graph;
+  }
+
+  void await_networks_beside(ENTITY_LIST const& handled) {
+    if (!later_networks_stay_whole()) return;
+    for (ENTITY_LIST const& graph : graphs()) {
+      if (!handled.contains(graph.first())) networks_.emplace_back(graph);
+    }
   }
 
  private:
@@ -120,6 +157,7 @@ class blend_request {
   repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;
   ENTITY_LIST starts_;
+  std::vector<awaited_network> networks_;
   std::unordered_map<ENTITY const*, resting_places> places_;
 };
 
@@ -267,6 +305,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
       start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
     }
   };
+  if (graphs.size() > 1) request.await_networks_beside(handled);
   if (start) hold_together(edges_beside(handled, edges), chamfer_sizes::either, graphs.size() > 1, make);
 }
 
@@ -360,6 +399,7 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
     }
   };
+  if (several) request.await_networks_beside(together);
   if (start) hold_together(edges_beside(together, sharp), chamfer_sizes::from_edge, several, make);
   return {};
 }
