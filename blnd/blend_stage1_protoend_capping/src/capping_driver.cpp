@@ -29,6 +29,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -303,11 +304,23 @@ COEDGE const* find_cut_off_spring(ATTRIB_FFBLEND const* blend, BODY const* sheet
   return nullptr;
 }
 
+bool has_spring_on(std::vector<FACE*> const& made, support_entity const* support) {
+  return std::ranges::any_of(made, [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      return segment && segment->spring() && segment->support() == support;
+    });
+  });
+}
+
+// Where a blend rolls on over several faces, the latest supports may be those of a part that is yet to join the sheet.
 bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
-  support_entity_stack const* const latest = blend->support_stack();
+  std::vector<FACE*> const made = ATTRIB_EXPBLEND::faces_made_for(blend, sheet);
+  support_entity_stack const* latest = blend->support_stack();
+  while (latest && !has_spring_on(made, latest->supports()) && !has_spring_on(made, latest->supports()->next()))
+    latest = latest->next();
   if (!latest) return false;
-  std::optional<lost_spring> const lost =
-      find_lost_spring(ATTRIB_EXPBLEND::faces_made_for(blend, sheet), latest->supports());
+  std::optional<lost_spring> const lost = find_lost_spring(made, latest->supports());
   return lost && rests_on_face(*lost);
 }
 
