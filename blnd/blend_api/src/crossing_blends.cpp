@@ -1,5 +1,6 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 
+#include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -29,6 +30,7 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
   pieces->add_ent(entities);
   ENTITY_LIST left;
   for (ENTITY const* entity : fix(body, entities)) left.add(copies[originals.lookup(entity)]);
+  holes_left_filled::reject_walls_broken_by(body, convex);
   if (left.empty()) return delete_body(untouched);
 
   for (ENTITY* entity : pieces->list()) lose_attribs<ATTRIB_BLEND>(entity);

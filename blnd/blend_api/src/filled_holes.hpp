@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "kernel/base/vector.hpp"
@@ -50,5 +51,27 @@ std::vector<filled_hole> fill_holes_near(ENTITY_LIST const& blended, bool convex
 // Raises BL_UNFIN_SHEET if a blend has not come to a hole at its mouth, but through its wall, or if its ball rests on
 // nothing but what fills the hole.
 void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* blended, bool convex);
+
+// While it lives, blends that are made apart must each come to those holes at a mouth. What the others take away there
+// would hide a broken wall.
+class holes_left_filled {
+ public:
+  holes_left_filled(std::vector<filled_hole> const& filled, bool convex)
+      : filled_(filled), convex_(convex), outer_(std::exchange(innermost, this)) {}
+  holes_left_filled(holes_left_filled const&) = delete;
+  holes_left_filled& operator=(holes_left_filled const&) = delete;
+  ~holes_left_filled() { innermost = outer_; }
+
+  static void reject_walls_broken_by(BODY const* blended, bool convex) {
+    if (innermost && innermost->convex_ == convex) reject_broken_walls(innermost->filled_, blended, convex);
+  }
+
+ private:
+  static inline holes_left_filled const* innermost = nullptr;
+
+  std::vector<filled_hole> const& filled_;
+  bool convex_;
+  holes_left_filled const* outer_;
+};
 
 }  // namespace qel

@@ -29,7 +29,6 @@ namespace {
 
 // Finds what is made together with an entity, among those asked for.
 using part_finder = void (*)(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked);
-using part_fixer = std::function<void(ENTITY_LIST const&)>;
 
 void find_network(ENTITY* entity, ENTITY_LIST& network, ENTITY_LIST const& asked) {
   find_blend_graph(entity, network, false, asked);
@@ -63,7 +62,7 @@ void keep_stops_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& p
   }
 }
 
-void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, part_fixer const& fix_part, progress& at) {
+void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixer const& fix_part, progress& at) {
   std::vector<awaited_blend> asked;
   for (ENTITY* entity : entities) {
     at.latest = entity;  // Its surroundings may lack geometry.
@@ -157,20 +156,13 @@ class one_network {
   }
 
   // A blend may miss a mitre since it has rolled on to another face.
-  bool can_be_divided_at_mitres() const { return tried.told.mitres_missed && meet_in_pairs(network_); }
-  run_record run_sequences_in_turn() {
-    order_of_parts order(network_, find_sequence);
-    while (true) {
-      progress made;
-      run_record const run = record_run([&] { fix_in_parts(order.entities(), find_sequence, fix_, made); });
-      if (run.result.ok() || !order.move(made.latest) || !tried.allowance.left()) return run;
-    }
-  }
+  bool can_be_divided_at_mitres() const { return qel::can_be_divided_at_mitres(network_, tried.told); }
+  run_record run_sequences_in_turn() { return fix_sequences_in_turn(network_, tried.allowance, fix_); }
 
  private:
   failed_request const& request_;
   ENTITY_LIST const& network_;
-  part_fixer const fix_ = [this](ENTITY_LIST const& part) { request_.fix(request_.body, part); };
+  blend_fixer const fix_ = [this](ENTITY_LIST const& part) { request_.fix(request_.body, part); };
 };
 
 constexpr way<one_network> ways_to_fix_a_network[] = {
@@ -327,6 +319,19 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
 };
 
 }  // namespace
+
+bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed) {
+  return failed.mitres_missed && meet_in_pairs(network);
+}
+
+run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix) {
+  order_of_parts order(network, find_sequence);
+  while (true) {
+    progress made;
+    run_record const run = record_run([&] { fix_in_parts(order.entities(), find_sequence, fix, made); });
+    if (run.result.ok() || !order.move(made.latest) || !allowance.left()) return run;
+  }
+}
 
 outcome fix_by_networks(failed_request const& request) {
   networks_in_turn networks(request);

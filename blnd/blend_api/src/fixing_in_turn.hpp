@@ -15,6 +15,13 @@ namespace qel {
 class BODY;
 class retry_allowance;
 
+// Makes some blends together, or raises.
+using blend_fixer = std::function<void(ENTITY_LIST const&)>;
+
+// A blend may miss a mitre since it has rolled on to another face. Then each smooth sequence can be made by itself.
+bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed);
+run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix);
+
 // A request that has failed as a whole.
 struct failed_request {
   BODY* body;

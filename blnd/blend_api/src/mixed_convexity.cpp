@@ -13,6 +13,7 @@
 #include "blnd/blend_api/mixed_continuation.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/chamfer_room.hpp"
+#include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -23,6 +24,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -237,7 +239,16 @@ ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& st
 void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   find_named_attribute_from_edges(body, to_be_made, edges);
   mark_blend_vertices(edges, edges);
-  if (!edges.empty()) fix_blends(edges, stage);
+  if (edges.empty()) return;
+  if (!convexities_keep_their_order()) return fix_blends(edges, stage);
+
+  retry_allowance const allowance;
+  auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
+  run_record const together = record_run([&] { fix(edges); });
+  if (together.result.ok()) return;
+  // The first blends may have left a wall so low that the ball no longer rests on it where two of these meet.
+  if (!allowance.left() || !can_be_divided_at_mitres(edges, together)) check_outcome(together.result);
+  check_outcome(fix_sequences_in_turn(edges, allowance, fix).result);
 }
 
 // The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request

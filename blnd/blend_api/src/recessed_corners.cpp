@@ -207,7 +207,10 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   if (filled.empty()) check_outcome(extended);
-  blend(whole, asked);
+  {
+    holes_left_filled const kept(filled, convex);
+    blend(whole, asked);
+  }
   reject_broken_walls(filled, whole, convex);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
