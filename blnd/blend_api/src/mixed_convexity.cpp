@@ -327,6 +327,7 @@ struct awaited_edge {
   explicit awaited_edge(EDGE* edge)
       : pieces(edge), path(edge->geometry()->equation().make_copy()), convexity(blend_edge_convexity(edge)) {
     path->limit(edge->curve_range());
+    for (COEDGE const* coedge : coedges_of(edge)) faces.add(coedge->face());
   }
 
   // Whether the corner is there still, between one of the first blends and the other face.
@@ -335,9 +336,20 @@ struct awaited_edge {
            (path->test_point_tol(edge->start_pos()) || path->test_point_tol(edge->end_pos()));
   }
 
+  // Whether it is there in front of the same wall, though one of the first blends has come out just beyond this edge.
+  bool has_moved_to(EDGE const* edge) const {
+    if (!edge->geometry() || find<ATTRIB_BLEND>(edge) || blend_edge_convexity(edge) != convexity) return false;
+    auto const is_own = [&](COEDGE const* coedge) { return coedge->face() && faces.contains(coedge->face()); };
+    if (std::ranges::none_of(coedges_of(edge), is_own)) return false;
+    QELinterval const range = path->param_range();
+    double const t = path->foot_param(edge_mid_pos(edge));
+    return t > range.start_pt() + QELresfit && t < range.end_pt() - QELresfit;
+  }
+
   awaited_entity pieces;
   std::unique_ptr<curve> path;
   edge_convexity_class convexity;
+  ENTITY_LIST faces;
 };
 
 std::vector<awaited_edge> edges_awaited_in(ENTITY const* body, std::string_view group) {
@@ -354,7 +366,10 @@ bool is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges) {
 void reject_used_up_edges(std::vector<awaited_edge> const& awaited, ENTITY_LIST const& new_edges) {
   for (awaited_edge const& each : awaited) {
     if (other_convexity_first::any() && each.pieces.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
-    if (used_up_edges_allowed::any() || !is_corner_left(each, new_edges)) continue;
+    bool const has_moved =
+        each.pieces.is_used_up() &&
+        std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE const* edge) { return each.has_moved_to(edge); });
+    if (used_up_edges_allowed::any() || !(has_moved || is_corner_left(each, new_edges))) continue;
     note_in_record(&run_record::edges_used_up);
     bl_sys_error(BL_UNFIN_SHEET);
   }
