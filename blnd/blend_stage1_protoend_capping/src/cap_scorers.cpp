@@ -180,6 +180,16 @@ bool is_past_contact(QELposition const& point, FACE const* blend_face, support_e
   return (inwards ? distance : -distance) < -contact_slack;
 }
 
+// Whether the edge goes on there, beyond what has cut it in two: a rib, say, that stands across the face.
+bool goes_on_at(EDGE* edge, QELposition const& point) {
+  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+    return std::ranges::any_of(edges_of(side->face()), [&](EDGE* other) {
+      return other != edge && other->geometry() && cap_edge_convexity(other) == cap_edge_convexity(edge) &&
+             pt_on_edge(point, other->geometry()->equation().param(point), other);
+    });
+  });
+}
+
 // Whether the cap runs on along the edge over which the ball has rolled, beyond the end of that edge. There the ball
 // rests on nothing. Beyond an edge of another kind, which the blend only touches, there may be a face to rest on.
 bool outruns_edge(COEDGE const* coedge, support_entity const* support, bool convex) {
@@ -189,7 +199,7 @@ bool outruns_edge(COEDGE const* coedge, support_entity const* support, bool conv
   QELposition const middle = coedge_mid_pos(coedge);
   near_contact const contact(support, middle);
   return (contact.position - middle).len() < contact_slack &&
-         !pt_on_edge(middle, edge->geometry()->equation().param(middle), edge);
+         !pt_on_edge(middle, edge->geometry()->equation().param(middle), edge) && !goes_on_at(edge, middle);
 }
 
 // A blend's surface goes on beyond its contacts, and may come out at the far side of a thin plate. A cap that leads

@@ -289,8 +289,11 @@ COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_su
   COEDGE* const coedge = make_coedge(edge, which_end == at_end);
   COEDGE* const partner = make_coedge(edge, which_end == at_start);
 
-  bool const closed = ends_meet && join_end;
   if (!join_end) end.crossing = nullptr;
+  // Where the boundary passes the same vertex twice, the edge may leave between two coedges and come back between two
+  // others. It then parts the loop like any that reaches from one place to another.
+  bool const parts_loop = start.crossing && end.crossing && start.crossing->entering != end.crossing->entering;
+  bool const closed = ends_meet && join_end && !parts_loop;
   splice(coedge, which_end == at_start ? start.crossing : end.crossing,
          which_end == at_start ? end.crossing : start.crossing, closed);
   cap_make_reachable(start_vertex, edge);
