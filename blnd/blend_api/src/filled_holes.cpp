@@ -61,6 +61,43 @@ double reach_of(ENTITY_LIST const& edges) {
   return farthest > 0.0 ? farthest : std::numeric_limits<double>::infinity();
 }
 
+// No mouth lies in the floor.
+std::optional<hole> hole_up_to_mouths(LOOP* mouth, FACE const* floor, bool convex, ENTITY_LIST const& blended) {
+  constexpr int most_faces = 12;  // More may be a whole side of the body.
+  hole found{{}, {mouth}};
+  auto const cross = [&](LOOP const* loop) {
+    for (COEDGE const* coedge : ring_of(loop->start())) {
+      if (!is_manifold(coedge) || !is_free_of(blended, coedge)) return false;
+      LOOP* const beyond = coedge->partner()->loop();
+      if (found.faces.contains(beyond->face()) || std::ranges::count(found.mouths, beyond) > 0) continue;
+      if (beyond->face() != floor && is_mouth(beyond, convex)) {
+        found.mouths.push_back(beyond);
+      } else {
+        found.faces.add(beyond->face());
+      }
+    }
+    return found.faces.count() <= most_faces;
+  };
+  if (!cross(mouth)) return std::nullopt;
+  for (ENTITY const* face : found.faces) {
+    if (!std::ranges::all_of(loops_of(face), cross)) return std::nullopt;
+  }
+  auto const leads_inside = [&](LOOP const* each) { return found.faces.contains(each->face()); };
+  if (std::ranges::any_of(found.mouths, leads_inside)) return std::nullopt;
+  return found;
+}
+
+// A bore may end in the floor of a wider one, and is a part of that.
+std::optional<hole> whole_hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended) {
+  std::optional<hole> found = hole_behind(mouth, convex, blended);
+  if (!found || found->mouths.size() < 2) return found;
+  for (LOOP const* at_floor : found->mouths) {
+    LOOP* const other = found->mouths[at_floor == found->mouths.front() ? 1 : 0];
+    if (auto whole = hole_up_to_mouths(other, at_floor->face(), convex, blended)) return whole;
+  }
+  return found;
+}
+
 std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   std::vector<hole> found;
   ENTITY_LIST edges;
@@ -74,9 +111,13 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
     for (FACE const* face : faces_near(get_owning_body(edge), region, 0.0)) {
       for (LOOP* loop : loops_of(face)) {
         if (known.contains(loop) || !(get_loop_box(loop) && region) || !is_mouth(loop, convex)) continue;
-        std::optional<hole> behind = comes_near(loop, edge, reach) ? hole_behind(loop, convex, blended) : std::nullopt;
+        std::optional<hole> behind =
+            comes_near(loop, edge, reach) ? whole_hole_behind(loop, convex, blended) : std::nullopt;
         if (!behind) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);
+        for (ENTITY const* wall : behind->faces) {
+          for (LOOP* inside : loops_of(wall)) known.add(inside);
+        }
         found.push_back(std::move(*behind));
       }
     }
@@ -84,9 +125,9 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   return found;
 }
 
-std::vector<std::unique_ptr<curve>> paths_of(ENTITY_LIST const& edges) {
+std::vector<std::unique_ptr<curve>> paths_of(std::vector<EDGE*> const& edges) {
   std::vector<std::unique_ptr<curve>> paths;
-  for (EDGE const* edge : edges.array<EDGE>()) {
+  for (EDGE const* edge : edges) {
     if (edge->geometry()) paths.push_back(edge->geometry()->equation().subset(edge->curve_range()));
   }
   return paths;
@@ -96,6 +137,7 @@ filled_hole places_in(hole const& each) {
   filled_hole places;
   ENTITY_LIST rims;
   for (LOOP const* mouth : each.mouths) {
+    places.rims.push_back(paths_of(edges_of(mouth)));
     std::vector<QELposition>& at_mouth = places.at_mouths.emplace_back();
     for (COEDGE const* coedge : ring_of(mouth->start())) {
       EDGE* const rim = coedge->edge();
@@ -110,8 +152,7 @@ filled_hole places_in(hole const& each) {
       if (!rims.contains(edge)) inside.add(edge);
     }
   }
-  places.rims = paths_of(rims);
-  places.inside = paths_of(inside);
+  places.inside = paths_of(inside.array<EDGE>());
   return places;
 }
 
@@ -167,28 +208,7 @@ bool is_free_of(ENTITY_LIST const& blended, COEDGE const* coedge) {
 }
 
 std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended) {
-  constexpr int most_faces = 12;  // More may be a whole side of the body.
-  hole found{{}, {mouth}};
-  auto const cross = [&](LOOP const* loop) {
-    for (COEDGE const* coedge : ring_of(loop->start())) {
-      if (!is_manifold(coedge) || !is_free_of(blended, coedge)) return false;
-      LOOP* const beyond = coedge->partner()->loop();
-      if (found.faces.contains(beyond->face()) || std::ranges::count(found.mouths, beyond) > 0) continue;
-      if (is_mouth(beyond, convex)) {
-        found.mouths.push_back(beyond);
-      } else {
-        found.faces.add(beyond->face());
-      }
-    }
-    return found.faces.count() <= most_faces;
-  };
-  if (!cross(mouth)) return std::nullopt;
-  for (ENTITY const* face : found.faces) {
-    if (!std::ranges::all_of(loops_of(face), cross)) return std::nullopt;
-  }
-  auto const leads_inside = [&](LOOP const* each) { return found.faces.contains(each->face()); };
-  if (std::ranges::any_of(found.mouths, leads_inside)) return std::nullopt;
-  return found;
+  return hole_up_to_mouths(mouth, nullptr, convex, blended);
 }
 
 void fill_hole(hole const& gone) {
@@ -233,7 +253,8 @@ void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* ble
     // What is gone from the rim down may be.
     for (std::unique_ptr<curve> const& path : each.inside) {
       for (QELposition const& place : places_gone(*path, is_gone)) {
-        if (!is_gone(nearest_on(each.rims, place))) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
+        auto const has_gone_near = [&](auto const& rim) { return is_gone(nearest_on(rim, place)); };
+        if (std::ranges::none_of(each.rims, has_gone_near)) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
       }
     }
   }

@@ -39,9 +39,9 @@ bool holes_are_near(ENTITY_LIST const& blended);
 
 // Where a hole was.
 struct filled_hole {
-  std::vector<std::vector<QELposition>> at_mouths;  // some places
-  std::vector<std::unique_ptr<curve>> rims;
-  std::vector<std::unique_ptr<curve>> inside;  // its other edges
+  std::vector<std::vector<QELposition>> at_mouths;        // some places
+  std::vector<std::vector<std::unique_ptr<curve>>> rims;  // of each mouth
+  std::vector<std::unique_ptr<curve>> inside;             // its other edges
 };
 
 // Raises BL_UNFIN_SHEET if anything in a hole stands out of it, as a pin may, for that does not come back with the
