@@ -178,9 +178,14 @@ bool is_cut_at(asked_blend const& asked, QELposition const& point) {
   auto const& [left, right] = place->contacts;
   QELvector const chord = right - left;
   QELposition foot = left + std::clamp(dot(point - along - left, chord) / chord.len_sq(), 0.0, 1.0) * chord;
-  if (asked.kind == asked_blend::shape::round)
+  if (asked.kind == asked_blend::shape::round) {
+    QELvector const outwards = (left - place->centre) + (right - place->centre);
+    auto const leans = [&](QELvector const& way) { return dot(normalise(way), outwards); };
+    QELvector const towards = point - along - place->centre;
+    if (leans(towards) > leans(left - place->centre)) foot = place->centre + towards;
     foot = place->centre + distance(left, place->centre) * normalise(foot - place->centre);
-  return is_on_body(asked.body, foot + along, QELresfit);
+  }
+  return is_on_body(asked.body, foot + along, QELresfit) && is_on_body(asked.body, place->middle + along, QELresfit);
 }
 
 // Whether the edge lies on the same line or circle as the blended one, or on a line beside that, with nothing between.
