@@ -168,7 +168,7 @@ bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
   found.on[edge_side] = sides_[edge_side].edge();
   found.on[opposite(edge_side)] = att_->side_face(opposite(edge_side));
   // A face that goes right round a shaft may be touched beyond the axis.
-  if (dot(spine_dir_, section_.normal) > 0.0 && faces_close_in(found)) {
+  if (faces_close_in(found)) {
     spine_dir_ = direction_before;
     return false;
   }
