@@ -13,8 +13,8 @@ class bl_bi_supports;
 class bl_point_curve;
 class support_entity;
 
-// For a blend that closes on itself, once its remote stretches are marked: cuts the end caps in beside them. False,
-// cutting nothing, when only one of the two places is found.
+// For a blend that closes on itself, once its remote stretches are marked: if an end is mitred, cuts the end caps in
+// beside them. False, cutting nothing, when only one of the two places is found.
 bool make_periodic_mitre_endcaps(FACE* face, bool convex, support_entity* support0, support_entity* support1,
                                  bool start_mitred, bool end_mitred);
 

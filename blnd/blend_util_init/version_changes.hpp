@@ -1018,6 +1018,10 @@ inline bool square_cuts_pass_all_like_springs() { return version_at_least(14, 0,
 // missing.
 inline bool rings_mitred_with_themselves_find_their_far_parts() { return version_at_least(15, 0, 0); }
 
+// A blend whose spring closes on itself, as one on the rim of a hub, is cut at both ends if one of them is mitred.
+// Before, only there, so that it went all round and missed the mitre.
+inline bool rings_mitred_at_one_end_are_opened() { return version_at_least(17, 0, 0); }
+
 // Whether two mitred blends share a support is read from the supports of their faces. Before, from the order of the
 // edges round the vertex.
 inline bool shared_supports_are_told_by_the_sheet() { return version_at_least(15, 0, 0); }

@@ -125,6 +125,8 @@ blend_int const* end_of_mitre_stretch(blend_int const* point, COEDGE const* foun
 bool make_periodic_mitre_endcaps(FACE* face, bool convex, support_entity* support0, support_entity* support1,
                                  bool start_mitred, bool end_mitred) {
   if (!start_mitred && !end_mitred) return true;
+  // With only one cut, the face would still go all the way round.
+  if (rings_mitred_at_one_end_are_opened()) start_mitred = end_mitred = true;
   wanted_stretch const wanted(face);
   if (!wanted.first || !wanted.last) return !wanted.first && !wanted.last;
 
