@@ -46,6 +46,10 @@ inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 // Where the edge of an earlier round only touches a blended edge, that is blended in one piece. Before, in two halves.
 inline bool edges_that_touch_a_blended_one_are_parted() { return version_at_least(17, 0, 0); }
 
+// A fillet that is higher than its wall rests on the top edge of that beside a notch, too. Before, on the notch's
+// bottom.
+inline bool blends_rest_beside_notches() { return version_at_least(17, 0, 0); }
+
 // Where a cap would leave a part of an edge to a blend of its own, another cap is sought first.
 inline bool edges_are_blended_in_one_piece() { return version_at_least(17, 0, 0); }
 

@@ -60,15 +60,22 @@ void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& oth
   if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);
 }
 
-EDGE const* lone_straight_edge(ENTITY_LIST const& blended) {
+EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex) {
   EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
-  bool const suits =
-      edge && find<ATTRIB_CONST_ROUND>(edge) && is_linear_edge(edge) && blend_edge_convexity(edge) == convex_edge_class;
+  bool const suits = edge && find<ATTRIB_CONST_ROUND>(edge) && is_linear_edge(edge) &&
+                     blend_edge_convexity(edge) == (convex ? convex_edge_class : concave_edge_class);
   return suits ? edge : nullptr;
 }
 
-void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
-                          std::function<void(BODY* copy)> const& reshape) {
+namespace {
+
+struct before_and_after {
+  BODY *before, *after;
+};
+
+// The copy without its blend, and with it.
+before_and_after blend_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                                     std::function<void(BODY* copy)> const& reshape) {
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
   auto* const copy = static_cast<BODY*>(copies.first());
@@ -79,12 +86,29 @@ void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const&
 
   ENTITY_LIST reshaped{copy}, unblended;
   copy_entities(reshaped, unblended);
-  auto* const taken = static_cast<BODY*>(unblended.first());
-  keep_marks_of({}, taken);
+  auto* const before = static_cast<BODY*>(unblended.first());
+  keep_marks_of({}, before);
   fix(copy, {own});
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
+  return {before, copy};
+}
+
+}  // namespace
+
+void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                          std::function<void(BODY* copy)> const& reshape) {
+  auto const [taken, copy] = blend_reshaped_copy(body, blended, fix, reshape);
   check_outcome(api_subtract(copy, taken));
   check_outcome(api_subtract(taken, body));
+}
+
+void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                           std::function<void(BODY* copy)> const& reshape,
+                           std::function<void(BODY* added)> const& trim) {
+  auto const [before, added] = blend_reshaped_copy(body, blended, fix, reshape);
+  check_outcome(api_subtract(before, added));
+  trim(added);
+  check_outcome(api_unite(added, body));
 }
 
 }  // namespace qel

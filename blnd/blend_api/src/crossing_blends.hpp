@@ -28,11 +28,15 @@ using fix_all = std::function<void(BODY* body, ENTITY_LIST const& entities)>;
 void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
                  fix_all const& fix_others);
 
-// The edge of a request for just one constant round, if that is straight and convex.
-EDGE const* lone_straight_edge(ENTITY_LIST const& blended);
+// The edge of a request for just one constant round, if that is straight and of this convexity.
+EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex = true);
 // Makes that round in a copy of the body that is first given another shape, and cuts what it takes away there off the
 // body.
 void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                           std::function<void(BODY* copy)> const& reshape);
+// The same for a concave edge. What the round adds there may be trimmed before it is united with the body.
+void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                           std::function<void(BODY* copy)> const& reshape,
+                           std::function<void(BODY* added)> const& trim);
 
 }  // namespace qel

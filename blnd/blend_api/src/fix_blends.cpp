@@ -265,6 +265,10 @@ class marked_blends {
   bool may_rest_on_notched_edge() const {
     return may_reshape_ && is_solid_body(body_) && rests_on_notched_edge(entities_);
   }
+  // Otherwise the ball would rest on the bottom of the notch, all along.
+  bool may_fill_up_to_notched_edge() const {
+    return may_reshape_ && is_solid_body(body_) && blends_rest_beside_notches() && fills_up_to_notched_edge(entities_);
+  }
   run_record run_past_notches() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_past_notches(body_, entities_, fix_part); });
@@ -360,6 +364,7 @@ class marked_blends {
 
 constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
+    {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},

@@ -22,6 +22,8 @@ struct notch {
   QELposition from, to;    // the ends of the two parts
   QELvector down;          // towards the blended edge, to below the bottom of the notch
   QELunit_vector inwards;  // along the face beyond the far edge
+  std::vector<QELposition> outline;
+  bool is_convex;
 };
 
 class far_edge_search {
@@ -54,18 +56,35 @@ class far_edge_search {
   std::optional<notch> between_parts(COEDGE const* first, COEDGE const* second, double height) const {
     constexpr int samples = 8;
     double bottom = height;
+    std::vector<QELposition> outline;
+    bool is_straight = true;
     for (COEDGE const* coedge = first->next(); coedge != second; coedge = coedge->next()) {
       if (coedge == beside_ || coedge == first) return std::nullopt;
+      outline.push_back(coedge->start()->position());
+      is_straight = is_straight && is_linear_edge(coedge->edge());
       for (int i = 0; i <= samples; ++i) {
         double const t = coedge->param_range().interpolate(static_cast<double>(i) / samples);
         bottom = std::min(bottom, height_of(coedge_param_pos(coedge, t)));
       }
     }
     QELposition const from = first->end()->position();
+    outline.push_back(second->start()->position());
     QELvector const up = perpendicular_part(from - root_, along_);
     COEDGE const* const beyond = first->partner();
     QELunit_vector const inwards = normalise(cross(coedge_mid_norm(beyond), coedge_mid_dir(beyond)));
-    return notch{from, second->start()->position(), (0.5 * bottom / height - 1.0) * up, inwards};
+    return notch{from,    second->start()->position(),          (0.5 * bottom / height - 1.0) * up, inwards,
+                 outline, is_straight && turns_one_way(outline)};
+  }
+
+  bool turns_one_way(std::vector<QELposition> const& outline) const {
+    QELunit_vector const normal = coedge_mid_norm(beside_);
+    QELinterval turns;
+    std::size_t const n = outline.size();
+    for (std::size_t i = 0; i < n; ++i) {
+      QELvector const before = outline[(i + 1) % n] - outline[i], after = outline[(i + 2) % n] - outline[(i + 1) % n];
+      turns |= QELinterval(triple_product(normal, before, after));
+    }
+    return turns.start_pt() > 0.0 || turns.end_pt() < 0.0;
   }
 
   COEDGE const* beside_;
@@ -73,9 +92,9 @@ class far_edge_search {
   QELunit_vector along_;
 };
 
-std::vector<notch> notches_beyond(ENTITY_LIST const& blended) {
+std::vector<notch> notches_beyond(ENTITY_LIST const& blended, bool convex = true) {
   std::vector<notch> found;
-  EDGE const* const edge = lone_straight_edge(blended);
+  EDGE const* const edge = lone_straight_edge(blended, convex);
   if (!edge) return found;
   for (blend_side const side : {left_side, right_side}) {
     COEDGE const* const beside = side_coedge(edge, side);
@@ -98,16 +117,41 @@ BODY* make_filler(notch const& gap, double depth, BODY const* body) {
   return filler;
 }
 
+// Where the fillet would stand in front of the notch.
+BODY* make_front(notch const& gap, double radius, BODY const* body) {
+  std::vector<QELposition> corners = gap.outline;
+  for (QELposition const& end : {gap.from, gap.to}) corners.push_back(end - 0.1 * gap.down);
+  std::vector<QELposition> const behind = corners;
+  for (QELposition& corner : corners) corner -= 2.0 * radius * gap.inwards;
+  for (QELposition const& corner : behind) corners.push_back(corner + 0.1 * radius * gap.inwards);
+  BODY* const front = make_hull(corners);
+  place_like(front, body);
+  return front;
+}
+
 }  // namespace
 
 bool rests_on_notched_edge(ENTITY_LIST const& blended) { return !notches_beyond(blended).empty(); }
 
+bool fills_up_to_notched_edge(ENTITY_LIST const& blended) {
+  std::vector<notch> const notches = notches_beyond(blended, /*convex=*/false);
+  return !notches.empty() && std::ranges::all_of(notches, &notch::is_convex);
+}
+
 void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   double const radius = find<ATTRIB_CONST_ROUND>(blended.first())->radius();
-  fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
-    for (notch const& gap : notches_beyond(blended)) check_outcome(api_unite(make_filler(gap, radius, body), copy));
-  });
+  auto const fill = [&](std::vector<notch> const& notches, BODY* copy) {
+    for (notch const& gap : notches) check_outcome(api_unite(make_filler(gap, radius, body), copy));
+  };
+  if (std::vector<notch> const notches = notches_beyond(blended); !notches.empty())
+    return fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) { fill(notches, copy); });
+  std::vector<notch> const notches = notches_beyond(blended, /*convex=*/false);
+  auto const trim = [&](BODY* added) {
+    for (notch const& gap : notches) check_outcome(api_subtract(make_front(gap, radius, body), added));
+  };
+  fill_on_reshaped_copy(
+      body, blended, blend, [&](BODY* copy) { fill(notches, copy); }, trim);
 }
 
 }  // namespace qel

@@ -1,7 +1,8 @@
-// A convex edge whose round is wider than the face beside it, and rests on the far edge of that.
+// An edge whose round is wider than the face beside it, and rests on the far edge of that.
 //
 // Where a notch has cut the far edge in two, the ball would lose it there. So the round is made on a copy without the
-// notch, and what it takes away there is cut off the body.
+// notch. What it takes away there is cut off the body. What it adds goes to the body, but for what is in front of the
+// notch.
 #pragma once
 
 #include <functional>
@@ -13,6 +14,9 @@ class ENTITY_LIST;
 
 // Only for a single edge.
 bool rests_on_notched_edge(ENTITY_LIST const& blended);
+// The same for the foot of a wall, if what is in front of each notch can be told. Without a copy, the ball would rest
+// on the bottom of the notch.
+bool fills_up_to_notched_edge(ENTITY_LIST const& blended);
 void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
