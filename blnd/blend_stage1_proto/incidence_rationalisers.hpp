@@ -30,4 +30,13 @@ class blend_single_rationaliser final : public blend_incidence_rationaliser {
   blend_joint::type rationalise(cross_transition& transition) const override;
 };
 
+// Lets the missing contact roll on from an edge to the face beside it, while nothing happens to the one that is
+// present.
+class blend_missing_rationaliser final : public blend_incidence_rationaliser {
+ public:
+  using blend_incidence_rationaliser::blend_incidence_rationaliser;
+
+  blend_joint::type rationalise(cross_transition& transition) const override;
+};
+
 }  // namespace qel

@@ -799,6 +799,14 @@ inline bool smooth_edge_to_an_equal_round_may_be_of_either_kind() { return versi
 // A spring that would rather cap rolls along edges only while the other one rests on a face.
 inline bool springs_roll_along_edges_only_beside_a_face() { return version_at_least(11, 0, 0); }
 
+// Where a fillet goes on round a corner and has no room before the next wall, its ball rests on the foot of that.
+// Before, the wall cut it off.
+inline bool fillets_round_corners_rest_on_near_walls() { return version_at_least(17, 0, 0); }
+
+// A ball that rests on the foot of a wall rolls on to the floor also beyond the end of that foot, where it still
+// touches the other face. Before, it kept to the line of the foot.
+inline bool balls_leave_an_edge_beyond_its_end() { return version_at_least(17, 0, 0); }
+
 // A spring that is off its face where the other one next changes may roll on to close the end, even if the other one
 // does not.
 inline bool springs_may_roll_on_alone() { return version_at_least(14, 0, 0); }
@@ -1378,6 +1386,10 @@ inline bool next_blend_may_object_to_rolling_on() { return version_at_least(12, 
 // Where there is no better start, the retry starts between any two faces, for narrow supports too. Before, between the
 // supports of the edge, and not where one was narrow.
 inline bool retries_may_start_between_any_faces() { return version_at_least(14, 0, 0); }
+
+// Where one ball of constant radius stands in for all blends of a chain, it goes on past the joints of that. Before, a
+// wall beside a joint could cut it off.
+inline bool balls_know_where_their_chain_goes_on() { return version_at_least(17, 0, 0); }
 
 // The retry does not start on a smooth edge.
 inline bool retries_start_clear_of_smooth_edges() { return version_at_least(14, 0, 0); }

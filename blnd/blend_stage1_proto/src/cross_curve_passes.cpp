@@ -239,8 +239,9 @@ class cross_curve_pass : cap_rf {
         request_.blend_type,
         body_};
     cross_transition transition;
-    blend_joint::type const kind =
-        blend_single_rationaliser(rail, cond_, edge, sense_mismatch()).rationalise(transition);
+    blend_joint::type kind = blend_single_rationaliser(rail, cond_, edge, sense_mismatch()).rationalise(transition);
+    if (kind == blend_joint::no_joint)
+      kind = blend_missing_rationaliser(rail, cond_, edge, sense_mismatch()).rationalise(transition);
     if (kind == blend_joint::no_joint) return;
     show(corners, "Additional cross curve!");
     blend_joint(rail, kind, convex).make(transition, request_.obey_insts);

@@ -43,4 +43,18 @@ blend_joint::type blend_single_rationaliser::rationalise(cross_transition& trans
   return blend_joint::incomplete_cross;
 }
 
+blend_joint::type blend_missing_rationaliser::rationalise(cross_transition& transition) const {
+  std::optional<contact_side> const present = rail_.present_side();
+  if (!balls_leave_an_edge_beyond_its_end() || !present) return blend_joint::no_joint;
+  contact_side const side = opposite(*present);
+  blend_incidence const& missing = rail_.incidences[side];
+  bool const leaves_edge =
+      is_EDGE(missing.corner.contact->support()->entity) && missing.options && is_FACE(missing.options->entity);
+  if (!leaves_edge || !rail_.incidences[*present].dummy || !is_FACE(rail_.contact(*present)->support()->entity))
+    return blend_joint::no_joint;
+  transition = {};
+  transition.options[side] = missing.options;
+  return blend_joint::incomplete_cross;
+}
+
 }  // namespace qel

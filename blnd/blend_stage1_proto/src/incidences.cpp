@@ -38,7 +38,8 @@ bool caps_against(blend_int const* contact, contact_side side, bl_ent_list const
 
 // Whether the present contact can be joined to the far end of the spring coedge on the other side.
 bool can_join(contact_corner const& present, contact_side side, COEDGE const* spring) {
-  COEDGE const* ahead = present.ahead(side);
+  bool const in_mid_spring = !present.out && !local_passage(present.contact, side).is_change_point();
+  COEDGE const* ahead = in_mid_spring ? present.in : present.ahead(side);
   if (!ahead) return false;
   if (!consistent_capping()) return ahead == (side == leaving_side ? spring->previous() : spring->next());
   return !is_seam_coedge(ahead) && present.in->loop() == spring->loop() &&

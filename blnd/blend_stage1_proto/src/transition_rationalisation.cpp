@@ -293,8 +293,16 @@ class transition_table : cap_rf {
     blend_int const* const beside = find_matching_blend_int(next, own.contact->support(), point_curve);
     bl_ent_list const* const onward =
         global_passage(next, other_side).leaves() ? next->transitions(other_side) : nullptr;
-    bool const may_roll_on = is_rollon(onward) ? may_follow_rollon(side, *onward) : may_roll_on_alone();
+    bool const follows = is_rollon(onward) && !goes_on_before_a_wall(side, *next, *onward);
+    bool const may_roll_on = follows ? may_follow_rollon(side, *onward) : may_roll_on_alone();
     return may_roll_on && beside && global_passage(beside, side).ahead == bl_cont_out && within_cap(beside, side);
+  }
+
+  // A fillet goes on round a corner where there is no room before the wall beyond. It rests on the foot of that, as it
+  // does beside straight edges.
+  bool goes_on_before_a_wall(contact_side side, blend_int const& next, bl_ent_list const& onward) const {
+    return fillets_round_corners_rest_on_near_walls() && !convex && b_[side].options->kind == bl_option_univex &&
+           is_FACE(onward.entity) && at_smooth_edge(&next);
   }
 
   static bool is_rollon(bl_ent_list const* option) { return option && !option->is_cap(); }

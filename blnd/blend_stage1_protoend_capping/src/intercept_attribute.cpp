@@ -32,6 +32,12 @@ COEDGE* onward_from(COEDGE const* coedge, bool backwards) {
   return nullptr;
 }
 
+// Whether the ball has rolled on from an edge beyond the end of that.
+bool is_beyond_end(blend_int const* contact) {
+  return balls_leave_an_edge_beyond_its_end() && is_a<EDGE>(contact->support()->entity) &&
+         contact->global_before() == bl_cont_out && contact->global_after() == bl_cont_out;
+}
+
 }  // namespace
 
 QEL_ENTITY_DEFINE(ATTRIB_INTERCEPT);
@@ -144,7 +150,8 @@ bool capping_possible(COEDGE* coedge, bool backwards, ENTITY_LIST& chain, COEDGE
     if (!segment || !segment->cap()) break;
     chain.add(reached = coedge);
     blend_int const* contact = segment->contact(backwards ? at_start : at_end);
-    if (contact->before() != bl_cont_out || contact->after() != bl_cont_out) possible = true;
+    if ((contact->before() != bl_cont_out || contact->after() != bl_cont_out) && !is_beyond_end(contact))
+      possible = true;
   }
   if (possible) last = reached;
   return possible;

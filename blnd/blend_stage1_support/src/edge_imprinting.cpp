@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/earmark.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -153,7 +154,7 @@ class change_point_search {
   void run();
 
  private:
-  void search(double from, double to);
+  void search(double from, double to, bool beyond_end = false);
   void mark(double t, ROOT_TYPE before, ROOT_TYPE after);
   void mark_resting_end(CHANGE_POINT_FVAL const& end, blend_end which_end);
   bl_containment containment(ROOT_TYPE type) const;
@@ -207,12 +208,14 @@ void change_point_search::mark_resting_end(CHANGE_POINT_FVAL const& end, blend_e
   contact->met = nullptr;
 }
 
-void change_point_search::search(double from, double to) {
+void change_point_search::search(double from, double to, bool beyond_end) {
   auto const& blend = *spl_sur_of<blend_spl_sur>(*support_.blend_surface->blend);
   CHANGE_POINT_FUNCTION function(blend, *beside_, edge_on_face_.get(), support_.blend_surface->side == right_side);
   CHANGE_POINT_FVAL const start = static_cast<CHANGE_POINT_FVAL const&>(function.fval(from));
   CHANGE_POINT_FVAL const end = static_cast<CHANGE_POINT_FVAL const&>(function.fval(to));
-  for (double const t : {from, to}) contact_at(support_, t)->split_pt = false;
+  if (!beyond_end) {
+    for (double const t : {from, to}) contact_at(support_, t)->split_pt = false;
+  }
 
   auto const one_side = [](ROOT_TYPE type) { return type == root_zero ? root_unknown : type; };
   for (ROOT const& root : function.seek(start, end)) {
@@ -224,6 +227,7 @@ void change_point_search::search(double from, double to) {
       mark(root.param(), one_side(root.before), one_side(root.after));
     }
   }
+  if (beyond_end) return;
   mark_resting_end(start, at_start);
   mark_resting_end(end, at_end);
 }
@@ -231,11 +235,18 @@ void change_point_search::search(double from, double to) {
 void change_point_search::run() {
   blend_int* const old_list = support_.first_int();
   support_.set_first_int(nullptr);
+  // The ball may still touch the other support beyond the foot of a wall, and so roll on to the floor.
+  bool const beyond_ends =
+      interior_ && balls_leave_an_edge_beyond_its_end() && blend_edge_convexity(support_.edge()) == concave_edge_class;
   for (blend_int const* start = old_list; start && start->next(); start = start->next()) {
-    if (start->global_after() == bl_cont_out) continue;
     blend_int const* end = start->next();
+    if (start->global_after() == bl_cont_out) {
+      if (beyond_ends) search(start->param(), end->param(), true);
+      continue;
+    }
     while (in_or_on(end->global_after()) && end->next()) end = end->next();
     search(start->param(), end->param());
+    if (beyond_ends && end->next()) search(end->param(), end->next()->param(), true);
     start = end;
   }
   support_.canonicalise_interferences();
