@@ -239,6 +239,8 @@ class sized_request {
     });
   }
 
+  double room() const { return wanted_.room; }
+
   sized_trial made_at(double size) const {
     sized_trial trial;
     trial.size = size;
@@ -308,9 +310,9 @@ void write_breaks(size_curve const& curve, sized_request const& request, std::FI
                               : request.uses_up_a_face(each.smaller, each.larger) ? used_up
                               : request.leaves_a_face(each.smaller, each.larger)  ? left_face
                                                                                   : "jump";
-    std::fprintf(log, "%c%s %s\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
-                 as_text(each.larger.size).c_str(), cause.c_str(), describe(each.smaller).c_str(),
-                 describe(each.larger).c_str());
+    std::fprintf(log, "%c%s %s %.3g\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
+                 as_text(each.larger.size).c_str(), each.smaller.size / request.room(), cause.c_str(),
+                 describe(each.smaller).c_str(), describe(each.larger).c_str());
   }
 }
 
@@ -356,6 +358,7 @@ class account {
  public:
   void add(std::string const& family, std::string const& written, std::string const& bad_end) {
     std::string pattern, size, gap, jump, due_jump;
+    double nearest = largest_share;
     std::istringstream lines(written);
     for (std::string line; std::getline(lines, line);) {
       std::istringstream words(line.substr(1));
@@ -369,13 +372,17 @@ class account {
         never_made_ += made == 0;
       } else if (line[0] == break_mark) {
         std::string smaller, larger, cause, figures;
-        words >> smaller >> larger >> std::ws;
+        double times_room = 0;
+        words >> smaller >> larger >> times_room >> std::ws;
         std::getline(words, cause, '\t');
         std::getline(words, figures);
         // The first of each kind will do.
-        std::string& first = cause == "jump" ? jump : cause == used_up || cause == left_face ? due_jump : gap;
+        bool const is_due = cause == used_up || cause == left_face;
+        std::string& first = is_due ? due_jump : cause == "jump" ? jump : gap;
+        if (!is_due) nearest = std::min(nearest, times_room);
         if (!first.empty()) continue;
         first = cause;
+        figures += "; at " + as_text(times_room) + " times the room";
         blame(family, cause, "# " + figures + "\n" + at_size(pattern, smaller) + at_size(pattern, larger));
       } else {
         pattern += line + '\n';
@@ -385,6 +392,8 @@ class account {
     jumps_ += !jump.empty() || !due_jump.empty();
     due_ += jump.empty() && !due_jump.empty();
     gaps_ += !gap.empty();
+    within_room_ += nearest <= 1;
+    within_twice_ += nearest <= 2;
     if (bad_end.empty()) return;
     ++bad_ends_;
     blame(family, bad_end, at_size(pattern, size));
@@ -400,6 +409,8 @@ class account {
                 score{made_, tried_}.rate(), never_made_);
     std::printf("%d with a jump, %d with a gap, %d that came to a bad end\n", jumps_, gaps_, bad_ends_);
     if (due_ > 0) std::printf("%d of the jumps are due: the ball rests on other edges from there on\n", due_);
+    std::printf("beside these, %d requests break within the room, and %d within twice the room\n", within_room_,
+                within_twice_);
   }
 
   void write_failures(std::string const& file) const {
@@ -418,6 +429,7 @@ class account {
   std::map<std::string, std::map<std::string, int>> causes_;
   std::map<std::string, std::string> failures_;
   int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, due_ = 0, gaps_ = 0, bad_ends_ = 0;
+  int within_room_ = 0, within_twice_ = 0;
 };
 
 }  // namespace
