@@ -975,6 +975,9 @@ inline bool caps_go_on_over_smooth_edges() { return version_at_least(11, 0, 0); 
 // A cap that has met the caps around it does not go on over a smooth edge.
 inline bool caps_stop_where_they_join_others() { return version_at_least(14, 0, 0); }
 
+// A cap ends at a face whose boundary has closed round the body before. Before, it could run past that face.
+inline bool closed_boundaries_stop_caps() { return version_at_least(17, 0, 0); }
+
 // When faces are searched a second time, a cap has to start from what the first search built.
 inline bool second_searches_start_from_the_first() { return version_at_least(15, 0, 0); }
 

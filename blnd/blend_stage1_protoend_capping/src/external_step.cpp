@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/cap_cleanup.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
@@ -40,8 +41,23 @@ bool any_from(external_cap_state const* state, Test test) {
   return false;
 }
 
+// Where the boundary of the last face has closed, its search may have gone on to trim the blend with the face beyond. A
+// cap that turns before it gets there has to trim that for itself.
+void prune_trimming_ahead(BODY* sheet) {
+  auto const find_tip = [sheet]() -> COEDGE* {
+    for (COEDGE* coedge : coedges_of(sheet)) {
+      if (coed_univex(coedge) && coedge->next() == coedge->partner()) return coedge;
+    }
+    return nullptr;
+  };
+  COEDGE* tip = find_tip();
+  while (tip && cap_prune_dangling_end(tip, at_end)) tip = find_tip();
+}
+
 bool add_cap_face(external_cap_state* state) {
   BODY* const sheet = state->cap_sheet();
+  bool const turned = state->parent() && state->edge();
+  if (sheet && turned && closed_boundaries_stop_caps()) prune_trimming_ahead(sheet);
   COEDGE const* const start = state->start_coedge();
   if (start && blank_face_of(outer_successor(start, state->info()->end)->partner()) == state->face2()) return true;
 

@@ -198,12 +198,12 @@ copied_chain explore_onwards(COEDGE const* coedge, FACE* face, FACE* work, bool 
   return {};
 }
 
-// A spur into a region that is closed already has both sides in one loop, too. To close that once more hides the
-// region, and a cap whose boundary would cross it is missed. Results have come to depend on that, so only a second try
-// knows better.
+// A spur into a region that is closed already has both sides in one loop, too. To close that once more would hide the
+// region, and a cap whose boundary crosses it would be missed.
 bool is_open(COEDGE const* copy) {
   bool const in_one_loop = copy && copy->loop() == copy->partner()->loop();
-  return in_one_loop && !(cap_region::confinement::any() && copy->loop() && copy->face()->geometry());
+  bool const sees_regions = closed_boundaries_stop_caps() || cap_region::confinement::any();
+  return in_one_loop && !(sees_regions && copy->loop() && copy->face()->geometry());
 }
 
 void close_chain(copied_chain const& chain, FACE const* capped) {
