@@ -223,8 +223,8 @@ class marked_blends {
     run_record made;
     made.result = fix_by_networks(
         {body_, entities_, tried.told, tried.allowance, fix_marked, [&](api_step fix) { return attempt(fix); }});
-    // This says more than how the blends got into each other's way.
-    made.is_final = made.code() == BL_BLEND_TOO_BIG;
+    // This says more than how the blends got into each other's way. But those that meet may still have room apart.
+    made.is_final = made.code() == BL_BLEND_TOO_BIG && !meet_in_mitres();
     return made;
   }
 
