@@ -37,6 +37,13 @@ inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); 
 // Where an edge runs on smoothly between two other faces and its blend cannot, the blend ends square with its edge.
 inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0, 0); }
 
+// A ball that rests on two edges may roll on from one to a face even where the other has ended. Before, it was capped.
+inline bool balls_roll_on_past_the_end_of_an_edge() { return version_at_least(17, 0, 0); }
+
+// What a ball rests on in place of a face is looked for close to the ends of the edge only if it is not found
+// elsewhere.
+inline bool sections_close_to_an_end_come_last() { return version_at_least(17, 0, 0); }
+
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 

@@ -229,11 +229,12 @@ class sized_request {
   // While the ball touches both faces somewhere, the round goes as far as it does, and ends there. From where it
   // touches one nowhere, another ball takes its place, which rests on the edges of that face.
   bool leaves_a_face(sized_trial const& smaller, sized_trial const& larger) const {
-    constexpr double margin = 1e-3;  // For the last place, which lies between others.
+    constexpr double margin = 1e-3;
+    constexpr double narrowing = 0.02;  // The last place of a triangle is its tip, which lies between others.
     constexpr double hardly = 0.25;
     return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
       return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
-        double const before = share_touched(side, smaller.size * (1 - margin));
+        double const before = share_touched(side, smaller.size * (1 - narrowing));
         return before > 0 && before < hardly && share_touched(side, larger.size * (1 + margin)) == 0;
       });
     });

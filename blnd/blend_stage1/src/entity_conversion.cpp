@@ -503,8 +503,7 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
 
 // Whether a face lies beyond its coedge, as seen from a blended edge, rather than before it.
 bool lies_beyond(COEDGE const* coedge, EDGE const* blended, QELposition const& centre) {
-  // The far side of a hole may be nearer to a wide ball's centre than the side on which it rests.
-  edge_foot const touch = closest_point_on_edge(coedge->edge(), closest_point_on_edge(blended, centre).position);
+  edge_foot const touch = closest_point_on_edge(coedge->edge(), centre);
   double const t = coedge->sense() == REVERSED ? -touch.param : touch.param;
   QELvector const inward = cross(coedge_param_norm(coedge, t), coedge_param_dir(coedge, t));
   return dot(inward, touch.position - closest_point_on_edge(blended, touch.position).position) > QELresabs;
@@ -683,6 +682,14 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   // Nor where something stands in the middle, beyond which the ball would touch its face if that were not in the way.
   if (narrow_supports_show_in_the_proto_face()) {
     for (double const share : {0.05, 0.95}) params.push_back(range.interpolate(share));
+  }
+  // Close to an end of the edge, it may be a support of what lies beyond that end.
+  if (is_ATTRIB_CONST_ROUND(this) && sections_close_to_an_end_come_last()) {
+    constexpr double close = 0.04;
+    std::ranges::stable_partition(params, [&](double t) {
+      double const share = (t - range.start_pt()) / range.length();
+      return blended_edge()->closed() || (share > close && share < 1.0 - close);
+    });
   }
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);

@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_proto/incidence_rationalisers.hpp"
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -28,7 +29,9 @@ blend_joint::type blend_single_rationaliser::rationalise(cross_transition& trans
   std::optional<contact_side> const side = rail_.present_side();
   if (!allowed || !side || same_point(first->point(), second->point())) return blend_joint::no_joint;
   auto const rests_on_face = [&](contact_side at) { return is_FACE(rail_.contact(at)->support()->entity); };
-  if (!rests_on_face(opposite(*side)) || !(rests_on_face(*side) || rolls_round_a_ring(first, edge_))) {
+  bool const on_edges = balls_roll_on_past_the_end_of_an_edge() && is_ATT_BL_CR(first->support()->blend) &&
+                        !rests_on_face(opposite(*side)) && !rests_on_face(*side);
+  if (!on_edges && (!rests_on_face(opposite(*side)) || !(rests_on_face(*side) || rolls_round_a_ring(first, edge_)))) {
     return blend_joint::no_joint;
   }
 

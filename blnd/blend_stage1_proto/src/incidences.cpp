@@ -38,7 +38,9 @@ bool caps_against(blend_int const* contact, contact_side side, bl_ent_list const
 
 // Whether the present contact can be joined to the far end of the spring coedge on the other side.
 bool can_join(contact_corner const& present, contact_side side, COEDGE const* spring) {
-  bool const in_mid_spring = !present.out && !local_passage(present.contact, side).is_change_point();
+  // An edge goes on where the ball rolls on from it to a face beside it.
+  bool const leaves_edge = balls_roll_on_past_the_end_of_an_edge() && is_EDGE(present.contact->support()->entity);
+  bool const in_mid_spring = !present.out && (leaves_edge || !local_passage(present.contact, side).is_change_point());
   COEDGE const* ahead = in_mid_spring ? present.in : present.ahead(side);
   if (!ahead) return false;
   if (!consistent_capping()) return ahead == (side == leaving_side ? spring->previous() : spring->next());

@@ -141,6 +141,22 @@ bool unfinished_cross_between(COEDGE const* from, COEDGE const* to, blend_end en
   return false;
 }
 
+// Whether the part cut off holds the section at which the ball is to roll on from an edge to a face, while the other
+// edge on which it rests has ended before.
+bool cuts_off_roll_from_edges(COEDGE const* from, COEDGE const* to, blend_end end) {
+  if (!from || !to || from->loop() != to->loop()) return false;
+  auto const off_edge = [](blend_int const* contact) {
+    return contact && contact->marked() && is_EDGE(contact->support()->entity) && contact->out();
+  };
+  for (COEDGE const* coedge = from; coedge && coedge != to;
+       coedge = end == at_start ? coedge->next() : coedge->previous()) {
+    ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+    if (segment && segment->cross() && !segment->cap() && (off_edge(segment->start()) || off_edge(segment->end())))
+      return true;
+  }
+  return false;
+}
+
 bool closes_on_itself(support_entity const* support, FACE const* face) {
   curve const* spring = support && support->point_curve ? support->point_curve->cur() : nullptr;
   if (spring && spring->periodic()) return true;
@@ -277,6 +293,7 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
   if (!arrival.coedge) return cap_rejected;
   bool const may_wrap = closes_on_itself(arrival.support, face_);
   lateral const departure = departure_lateral(run.first, which_end);
+  if (cuts_off_roll_from_edges(departure.coedge, arrival.coedge, which_end)) return cap_rejected;
   if (!arrival.entity || !departure.entity) return may_wrap ? cap_rejected : cap_right;
 
   int side_cap_ends = 0;

@@ -77,6 +77,7 @@ void imprint_closed_edge(support_edge& support) {
 void imprint_open_edge(support_edge& support, VERTEX* first, VERTEX* last) {
   bl_point_curve const& spring = *support.point_curve;
   QELinterval const range = spring.param_range();
+  bool meets_end = false;
   for (blend_end const end : {at_start, at_end}) {
     VERTEX* const vertex = end == at_start ? first : last;
     std::optional<double> guess;
@@ -88,14 +89,18 @@ void imprint_open_edge(support_edge& support, VERTEX* first, VERTEX* last) {
     blend_int_edge* const contact = contact_at(support, *t);
     set_both(contact, end == at_start ? bl_cont_out : bl_cont_in, end == at_start ? bl_cont_in : bl_cont_out);
     contact->met = vertex;
+    meets_end = true;
   }
-  if (support.first_int()) return;
+  if (meets_end || (support.first_int() && !balls_roll_on_past_the_end_of_an_edge())) return;
 
   double const middle = range.mid_pt();
   double const t = param_on_edge(support, spring.eval_position(middle));
   if (support.edge()->param_range() >> t) return;
-  blend_int_edge* const contact = contact_at(support, middle);
-  contact->just_before.global = contact->just_after.global = bl_cont_out;
+  // One that goes on from a section beyond the edge's end has a contact there already.
+  if (!support.first_int()) contact_at(support, middle);
+  for (blend_int* contact : support.contacts()) {
+    as_edge_contact(contact)->just_before.global = as_edge_contact(contact)->just_after.global = bl_cont_out;
+  }
 }
 
 // ---- Change points
@@ -232,12 +237,20 @@ void change_point_search::search(double from, double to, bool beyond_end) {
   mark_resting_end(end, at_end);
 }
 
+// Whether the face draws back from the line of its edge beyond either end, as a triangle does, so that there is nothing
+// there to roll on to.
+bool draws_back(COEDGE const* coedge) {
+  constexpr double square = -0.1;  // Or nearly so.
+  return dot(coedge_end_dir(coedge), coedge_start_dir(coedge->next())) < square ||
+         dot(coedge_end_dir(coedge->previous()), coedge_start_dir(coedge)) < square;
+}
+
 void change_point_search::run() {
   blend_int* const old_list = support_.first_int();
   support_.set_first_int(nullptr);
   // The ball may still touch the other support beyond the foot of a wall, and so roll on to the floor.
-  bool const beyond_ends =
-      interior_ && balls_leave_an_edge_beyond_its_end() && blend_edge_convexity(support_.edge()) == concave_edge_class;
+  bool const beyond_ends = interior_ && balls_leave_an_edge_beyond_its_end() &&
+                           blend_edge_convexity(support_.edge()) == concave_edge_class && !draws_back(coedge_);
   for (blend_int const* start = old_list; start && start->next(); start = start->next()) {
     blend_int const* end = start->next();
     if (start->global_after() == bl_cont_out) {

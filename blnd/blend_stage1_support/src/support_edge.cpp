@@ -4,6 +4,7 @@
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
@@ -121,6 +122,11 @@ bool may_set_out(spring_frame const& blend, bl_convexity convexity, COEDGE const
   return !leaves_body(cross(blend.normal, blend.along), convexity, inner, on_edge);
 }
 
+// There the blend has been made longer, until a cap cuts it off.
+bool has_ended_at(EDGE const* edge, double t) {
+  return balls_roll_on_past_the_end_of_an_edge() && !edge->closed() && !(edge->param_range() >> t);
+}
+
 }  // namespace
 
 support_edge::support_edge(ATTRIB_BLEND* att, EDGE* supported) : support_entity(att, supported) {}
@@ -199,7 +205,7 @@ bool support_edge::check_cvxty(COEDGE* sheet_coedge) {
   double const t = coedge_mid_param(sheet_coedge);
   double const on_edge = beneath->param(coedge_mid_pos(sheet_coedge), beneath->reversed ? -t : t).t();
   COEDGE const* const inner = beneath->interior_coed();
-  if (!inner) return true;
+  if (!inner || has_ended_at(beneath->edge(), on_edge)) return true;
   return may_set_out({coedge_mid_norm(sheet_coedge), coedge_mid_dir(sheet_coedge)}, segment->convexity(), inner,
                      on_edge);
 }
@@ -207,8 +213,8 @@ bool support_edge::check_cvxty(COEDGE* sheet_coedge) {
 bool support_edge::carries(QELposition const& contact, QELunit_vector const& normal, QELvector const& across,
                            bool concave) {
   COEDGE const* const inner = interior_coed();
-  if (!inner) return true;
   double const on_edge = param(contact, 0.0).t();
+  if (!inner || has_ended_at(edge(), on_edge)) return true;
   QELvector const edge_dir = coedge_param_dir(inner, inner->sense() == REVERSED ? -on_edge : on_edge);
   QELvector const into_blend = across - dot(across, normal) * normal - dot(across, edge_dir) * edge_dir;
   return may_set_out({normal, normalise(cross(into_blend, normal))}, concave ? bl_concave : bl_convex, inner, on_edge);
