@@ -134,6 +134,7 @@ class ball_search {
   left_and_right<search_side> sides_;
   left_and_right<ENTITY*> result_;
   QELposition result_centre_;
+  bool result_is_on_smooth_exit_ = false;
 };
 
 bool ball_search::find_exits(left_and_right<point_face_containment> const& within) {
@@ -338,7 +339,8 @@ bool ball_search::section_is_near(placement const& ball) const {
 void ball_search::record(placement const& ball) {
   if (!ball.complete() || faces_close_in(ball)) return;
   bool const first_result = !result_.left && !result_.right;
-  if (!first_result && (rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
+  if (!first_result && (result_is_on_smooth_exit_ || rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
+  result_is_on_smooth_exit_ = rests_on_smooth_exit(ball);
   result_ = ball.on;
   result_centre_ = ball.centre;
 }
