@@ -77,6 +77,20 @@ std::vector<ATTRIB_FFBLEND*> rounds_that_meet(blend_graph const* graph) {
   return alike ? rounds : std::vector<ATTRIB_FFBLEND*>();
 }
 
+// All round a face whose walls lean, the ball may be past both faces beside one edge, and touch one still beside the
+// next. Where such a ring is open, its ends may be in the way of a relief, which other ways pass by.
+std::vector<ATTRIB_FFBLEND*> rounds_left_unmade(blend_graph const* graph) {
+  std::vector<ATTRIB_FFBLEND*> rounds = rounds_that_meet(graph);
+  auto const is_mitre = [](blend_node const* node) { return node && node->kind == bl_node_mitre; };
+  for (blend_seq const* seq = rounds.empty() ? nullptr : graph->seqs; seq; seq = seq->next) {
+    if (!is_mitre(seq->start_node) || !is_mitre(seq->end_node)) return {};
+  }
+  std::erase_if(rounds, [](ATTRIB_FFBLEND* round) {
+    return round->suspended() || round->n_sheet_faces() > 0 || round->is_zero() || round->needs_reorder();
+  });
+  return rounds;
+}
+
 // A ball that takes the place of one of them would leave the others out, so each has its own, and they meet as the
 // rounds were to.
 bool switch_each(std::vector<ATTRIB_FFBLEND*> const& rounds, blend1_data& data, BODY* sheet) {
@@ -295,8 +309,16 @@ sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1
   sheet_faces_result const result = att->make_sheet_faces(data, sheet);
   if (result != sheet_faces_failed) reject_lengthwise_caps(att, sheet);
   if (is_ATTRIB_CONC_BLEND(att)) return result;
-  if (!data.tried_all_atts() || !data.none_succeeded()) return result;
-  std::vector<ATTRIB_FFBLEND*> const rounds = rounds_that_meet(current_blend_graph());
+  if (!data.tried_all_atts()) return result;
+  std::vector<ATTRIB_FFBLEND*> rounds;
+  if (data.none_succeeded()) {
+    rounds = rounds_that_meet(current_blend_graph());
+  } else if (balls_may_outgrow_the_faces_beside_some_edges()) {
+    rounds = rounds_left_unmade(current_blend_graph());
+    if (rounds.empty()) return result;
+  } else {
+    return result;
+  }
   bool const switched = rounds.empty() ? switch_to_entity_blend(seq, data) : switch_each(rounds, data, sheet);
   return switched ? sheet_faces_handled : result;
 }
