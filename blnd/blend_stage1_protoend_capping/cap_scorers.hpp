@@ -27,11 +27,14 @@ class cap_scorer {
 class bl_cap_scorer : public cap_scorer {
  public:
   // The edge of the coedge chosen carries an ATTRIB_INTERCEPT.
-  bl_cap_scorer(COEDGE* first, COEDGE* second, bool use_first) : open_(use_first || !second ? first : second) {}
+  // Where it `may_end_on_cap`, an end cap may come to that of the other end before it reaches the other support.
+  bl_cap_scorer(COEDGE* first, COEDGE* second, bool use_first, bool may_end_on_cap = false)
+      : open_(use_first || !second ? first : second), may_end_on_cap_(may_end_on_cap) {}
   double score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete) override;
 
  private:
   COEDGE* open_;
+  bool may_end_on_cap_;
 };
 
 // For entity-entity blends, where only a closed blend can be capped the wrong way round. A cap must stay between the

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -103,13 +104,20 @@ plane stop_plane(ATT_BL_SEG const* segment, VERTEX const* vertex, bool convex) {
   return plane(start, square * rotate_transf(lean, convex ? end - start : start - end));
 }
 
+// How far a cap may go across the blend.
+enum class cap_reach {
+  other_support,
+  other_cap  // The wall beyond a slight bend, extended, cuts off the whole length of the blend on one side.
+};
+
 // One search for a cap, from one end of an open coedge.
 class capping_attempt {
  public:
-  capping_attempt(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet)
+  capping_attempt(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, cap_reach reach)
       : blend_(blend),
         sheet_(sheet),
         convex_(convex),
+        reach_(reach),
         vertex_(find_intercept_att(open->edge())->vertex()),
         endcap_expected_(find_intercept_att(open->edge())->endcap_expected()) {
     open_end const start = outermost_end(open, at_start);
@@ -126,7 +134,12 @@ class capping_attempt {
     find_stop();
   }
 
-  bool can_start() const { return blank_ && (stop_ || (from_partner_ && !intercept_on_sheet_boundary(from_))); }
+  bool can_start() const {
+    // A curved wall that is carried on so far may turn back.
+    if (reach_ == cap_reach::other_cap && (stop_ || !from_partner_ || !is_PLANE(from_partner_->face()->geometry())))
+      return false;
+    return blank_ && (stop_ || (from_partner_ && !intercept_on_sheet_boundary(from_)));
+  }
 
   bool run(FACE*& capped_face) {
     init_attrib_efint_list();
@@ -185,6 +198,11 @@ class capping_attempt {
       region.add(compute_capping_box(face_face, neighbour, from_end_ == at_start, nullptr, nullptr));
       break;
     }
+    if (reach_ == cap_reach::other_cap) {
+      constexpr double margin = 0.1;
+      for (COEDGE const* coedge : coedges_of(coedge_->face())) region.add(coedge->start()->position());
+      region.widen(margin, 0.0);
+    }
     return region;
   }
 
@@ -218,7 +236,7 @@ class capping_attempt {
     cap_info_ptr const info =
         make_handle<cap_info>(blank_, &open_faces, nullptr, along_, convex_, region, stop_ ? stop_face : target_face());
     info->ends_at_plane_stop = stop_ && stop_->stop_kind() == bl_stop_at_angle;
-    bl_cap_scorer scorer(coedge_, nullptr, true);
+    bl_cap_scorer scorer(coedge_, nullptr, true, reach_ == cap_reach::other_cap);
     bool cut_off = false;
     cap_open_coedge(coedge_, from_partner_, nullptr, info.get(), &scorer, bounding, cut_off, start_face,
                     start_face ? support : nullptr);
@@ -237,6 +255,7 @@ class capping_attempt {
   ATTRIB_BLEND* blend_;
   BODY* sheet_;
   bool convex_;
+  cap_reach reach_;
   VERTEX* vertex_;
   bool endcap_expected_;
   blend_end from_end_;  // of the open edge
@@ -273,11 +292,30 @@ bool cap_directly(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& cappe
   return !largest_cap_wanted && with(cap_runaway_spring);
 }
 
+bool attempt_cap(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face, cap_reach reach) {
+  if (!find_intercept_att(open->edge())) return false;
+  capping_attempt attempt(open, blend, convex, sheet, reach);
+  return attempt.can_start() && attempt.run(capped_face);
+}
+
 void cap_from_either_end(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
   bool const convex = blend->convex();
   if (cap_this_coedge(open, blend, convex, sheet, capped_face)) return;
   if (cap_this_coedge(open, blend, convex, sheet, capped_face)) return;
   if (ATTRIB_INTERCEPT* attrib = find_intercept_att(open->edge())) attrib->set_capping_failed();
+}
+
+// Closes an end that is still open when the other one has been capped.
+bool cap_up_to_other_cap(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
+  if (!blend->convex() || !is_ATTRIB_CONST_ROUND(blend)) return false;
+  for (blend_end const end : {at_start, at_end}) {
+    ATTRIB_INTERCEPT* const attrib = find_intercept_att(open->edge());
+    if (!attrib) return false;
+    attrib->set_attempted(end, false);
+    attrib->set_attempted(opposite(end), true);
+    if (attempt_cap(open, blend, true, sheet, capped_face, cap_reach::other_cap)) return true;
+  }
+  return false;
 }
 
 // No slit is left in the face and, unless some of its edges are yet to be made, its loop bounds it.
@@ -329,6 +367,7 @@ bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
 FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
   FACE* capped_face = nullptr;
   int passes = 0;
+  bool caps_meet = false;
   auto const require = [&](bool condition, QELposition const& where) {
     if (!condition) bl_sys_error(BL_CAP_COMPLEX, blend->owner(), nullptr, where);
   };
@@ -339,6 +378,8 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
     require(++passes < max_open_edges, open->start()->position());
     if (!cap_directly(open, blend, sheet, capped_face)) cap_from_either_end(open, blend, sheet, capped_face);
   }
+  if (COEDGE* open = find_open_coedge(blend, sheet, true))
+    caps_meet = cap_up_to_other_cap(open, blend, sheet, capped_face);
 
   while (COEDGE* open = find_open_coedge(blend, sheet, true)) {
     bl_continuity continuity = blend->continuity(left_side);
@@ -352,7 +393,7 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
     require(properly_bounded(capped_face), capped_face->loop()->start()->start()->position());
   if (COEDGE const* const cut_off = passes > 0 ? find_cut_off_spring(blend, sheet) : nullptr)
     require(false, coedge_mid_pos(cut_off));
-  if (passes > 0 && is_cut_in_two(blend, sheet)) bl_sys_error(BL_CAP_COMPLEX, blend->owner());
+  if (passes > 0 && !caps_meet && is_cut_in_two(blend, sheet)) bl_sys_error(BL_CAP_COMPLEX, blend->owner());
   return capped_face;
 }
 
@@ -373,9 +414,7 @@ COEDGE* find_open_coedge(ATTRIB_BLEND const* blend, BODY* sheet, bool failed_too
 }
 
 bool cap_this_coedge(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face) {
-  if (!find_intercept_att(open->edge())) return false;
-  capping_attempt attempt(open, blend, convex, sheet);
-  return attempt.can_start() && attempt.run(capped_face);
+  return attempt_cap(open, blend, convex, sheet, capped_face, cap_reach::other_support);
 }
 
 void show_capping_state(RenderingObject* drawing, COEDGE* open, BODY* sheet) {
