@@ -206,6 +206,16 @@ bool ball_search::worth_rolling_over(blend_side side) const {
          width < negligible_width * reach_from(section_.root_point, body_of(att_->owner()));
 }
 
+// Whether the ball just fits between the two faces, so that it has no way along them.
+bool is_wedged(FACE const* face, FACE const* facing, QELposition const& centre) {
+  constexpr double parallel = 0.01;
+  if (!face || !facing) return false;
+  auto const normal_at_ball = [&](FACE const* each) {
+    return sg_get_face_normal(each, each->geometry()->equation().find_foot(centre).point);
+  };
+  return (normal_at_ball(face) + normal_at_ball(facing)).len() < parallel;
+}
+
 roll ball_search::roll_over(blend_side side, placement& ball) {
   search_side& own = sides_[side];
   search_side const& other = sides_[opposite(side)];
@@ -228,8 +238,16 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
                                other.circle.get()};
   bool on_edge = false;
   FACE* const next = beyond->face();
-  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, radius, side, facing, ball.centre, spine_dir_,
-                           on_edge)) {
+  QELposition const centre_before = ball.centre;
+  QELunit_vector const direction_before = spine_dir_;
+  bool const rolls_on = roll_onto_next_face(att_, t_, beyond, own.exit->int_point, radius, side, facing, ball.centre,
+                                            spine_dir_, on_edge);
+  if (rolls_on && !on_edge && ball.on[side] == own.edge() && is_wedged(next, facing.face, ball.centre)) {
+    ball.centre = centre_before;
+    spine_dir_ = direction_before;
+    return roll::not_tried;
+  }
+  if (!rolls_on) {
     own.excluded = own.edge();
     own.start = own.exit->int_point;
     return roll::failed;
