@@ -65,6 +65,10 @@ bool stops_in_mid_air(ATT_BL_ENT const& att, blend_end end) {
     blend_int const* const last = support->first_int(end == at_end);
     if (!last || last->boundary()) return false;
     if ((end == at_end ? last->global_before() : last->global_after()) == bl_cont_out) return false;
+    // Nor does it matter where the ball has rolled on before that.
+    blend_int const* const inner = end == at_end ? last->prev() : last->next();
+    bool const has_left = inner && (end == at_end ? inner->after() : inner->before()) == bl_cont_out;
+    if (has_left && balls_may_get_stuck_after_they_have_rolled_on()) return false;
   }
   return true;
 }
