@@ -523,7 +523,8 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
 
 // Whether a face lies beyond its coedge, as seen from a blended edge, rather than before it.
 bool lies_beyond(COEDGE const* coedge, EDGE const* blended, QELposition const& centre) {
-  edge_foot const touch = closest_point_on_edge(coedge->edge(), centre);
+  // The far side of a hole may be nearer to a wide ball's centre than the side on which it rests.
+  edge_foot const touch = closest_point_on_edge(coedge->edge(), closest_point_on_edge(blended, centre).position);
   double const t = coedge->sense() == REVERSED ? -touch.param : touch.param;
   QELvector const inward = cross(coedge_param_norm(coedge, t), coedge_param_dir(coedge, t));
   return dot(inward, touch.position - closest_point_on_edge(blended, touch.position).position) > QELresabs;
