@@ -78,8 +78,9 @@ struct boundary_ray : ray {
     double const bend = dot(inward, other.curvature - curvature);
     double const reach = reach_of(edge);
     double strayed = stray(other);
-    // A curve that bends quite otherwise parts from a short edge only towards its far end.
-    bool const bends_otherwise = std::fabs(bend) > least_part_of_bends * (curvature.len() + other.curvature.len());
+    // A curve that bends otherwise may part from the edge only towards its far end.
+    bool const bends_otherwise = std::fabs(bend) > least_part_of_bends * (curvature.len() + other.curvature.len()) ||
+                                 std::fabs(bend) * length() * length() > 8.0 * reach;
     if (std::fabs(strayed) <= reach && bends_otherwise) strayed = first_stray(other, reach);
     if (std::fabs(strayed) <= reach) return cont_on;
     // A crossing so shallow that the curve is back before it has left the tolerance is a touch.
