@@ -248,6 +248,42 @@ class marked_blends {
     });
   }
 
+  // A hole that opens at the end of a blended edge. A wider blend comes to its mouth there, but a narrower one only to
+  // its bottom. Any other hole has a wall that must not be broken.
+  bool cut_into_a_hole() const {
+    return may_retry() && !retry_allowance::single_try::any() && tried.told.code() == BL_BLEND_FACES_INTSECT &&
+           !remote_ints.on() && is_solid_body(body_) && entities_.iteration_count() == 1 && is_EDGE(entities_.first());
+  }
+  run_record run_into_holes() {
+    auto const* const edge = static_cast<EDGE const*>(entities_.first());
+    ENTITY_LIST const old_faces(faces_of(body_));
+    ENTITY_LIST own, ends;
+    for (COEDGE const* coedge : coedges_of(edge)) own.add(coedge->face());
+    for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+      for (EDGE const* next : edges_around(vertex)) {
+        for (COEDGE const* coedge : coedges_of(next)) ends.add(coedge->face());
+      }
+    }
+    auto const opens_at_end = [&](FACE const* face) {
+      return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+        return coedge->partner() && ends.contains(coedge->partner()->face()) &&
+               !own.contains(coedge->partner()->face());
+      });
+    };
+    option_scope const sought(remote_ints, 1);
+    return attempt([&] {
+      fix_to_the_ends(body_, entities_, may_reshape_);
+      for (FACE const* face : faces_of(body_)) {
+        if (old_faces.contains(face)) continue;
+        for (COEDGE const* coedge : coedges_of(face)) {
+          FACE const* const cut = coedge->partner() ? coedge->partner()->face() : nullptr;
+          if (cut && old_faces.contains(cut) && !ends.contains(cut) && !opens_at_end(cut))
+            bl_sys_error(BL_BLEND_FACES_INTSECT);
+        }
+      }
+    });
+  }
+
   bool meet_recesses() const {
     return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && recesses_are_met(entities_);
   }
@@ -376,6 +412,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
      keeps_the_error, at_any_cost},
+    {"into the bottom of a hole", &marked_blends::cut_into_a_hole, &marked_blends::run_into_holes},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
