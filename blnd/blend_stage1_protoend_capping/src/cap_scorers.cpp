@@ -17,6 +17,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -218,6 +219,20 @@ bool outruns_edge(COEDGE const* coedge, support_entity const* support, bool conv
          !pt_on_edge(middle, edge->geometry()->equation().param(middle), edge) && !goes_on_at(edge, middle);
 }
 
+// The same on the far edge of a wall that is just as high as the ball: past the end of the wall, on the face beyond.
+bool outruns_wall(COEDGE const* coedge, support_entity const* support, bool convex) {
+  FACE* const wall = entity_cast<FACE>(support->entity);
+  FACE const* const cap = cap_face_of(coedge->partner());
+  if (!convex || !wall || !cap || !is_PLANE(wall->geometry()) || !is_PLANE(cap->geometry())) return false;
+  QELposition const middle = coedge_mid_pos(coedge);
+  if (!same_point(near_contact(support, middle).position, middle)) return false;
+  auto const is_far_edge = [&](COEDGE const* side) {
+    return side->partner() && side->partner()->face() == cap &&
+           same_point(near_contact(support, coedge_mid_pos(side)).position, coedge_mid_pos(side));
+  };
+  return std::ranges::any_of(coedges_of(wall), is_far_edge) && point_in_face(middle, wall) == point_outside_face;
+}
+
 // A blend's surface goes on beyond its contacts, and may come out at the far side of a thin plate. A cap that leads
 // there would cut away what the blend cannot reach.
 bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool convex) {
@@ -232,7 +247,7 @@ bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool conv
     bool const may_go_beyond = !bounds_surface(support, blend);
     for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
       if (cap_face_of(coedge) != open->face()) continue;
-      if (outruns_edge(coedge, support, convex)) return true;
+      if (outruns_edge(coedge, support, convex) || outruns_wall(coedge, support, convex)) return true;
       if (!may_go_beyond) continue;
       for (QELposition const& point : {coedge->start()->position(), coedge_mid_pos(coedge), coedge->end()->position()})
         if (is_past_contact(point, open->face(), support)) return true;
