@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "kernel/base/version.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/boolean/src/contact.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -20,6 +21,9 @@ constexpr double noise = 1e-7;
 // How far to follow a curve that may run along an edge, as a fraction of the edge's length or radius.
 constexpr double probe_fraction = 0.1;
 constexpr double least_part_of_bends = 0.1;
+
+// A curve that parts from an edge only beyond the first stretch of it is followed. Before, it was taken to run along.
+bool slow_partings_are_followed() { return version_at_least(17, 0, 0); }
 
 // A curve seen from one of its points, in one direction.
 struct ray {
@@ -80,7 +84,7 @@ struct boundary_ray : ray {
     double strayed = stray(other);
     // A curve that bends otherwise may part from the edge only towards its far end.
     bool const bends_otherwise = std::fabs(bend) > least_part_of_bends * (curvature.len() + other.curvature.len()) ||
-                                 std::fabs(bend) * length() * length() > 8.0 * reach;
+                                 (slow_partings_are_followed() && std::fabs(bend) * length() * length() > 8.0 * reach);
     if (std::fabs(strayed) <= reach && bends_otherwise) strayed = first_stray(other, reach);
     if (std::fabs(strayed) <= reach) return cont_on;
     // A crossing so shallow that the curve is back before it has left the tolerance is a touch.
