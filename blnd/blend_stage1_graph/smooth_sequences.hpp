@@ -11,6 +11,7 @@ class EDGE;
 class ENTITY;
 class ENTITY_LIST;
 class VERTEX;
+class blend_seq;
 
 // Appends the edges along which the blend of `edge` runs on unchanged.
 void find_blend_seq(EDGE* edge, bool smooth_only, ENTITY_LIST& list);
@@ -36,5 +37,8 @@ struct edge_tangency_cache {
 
 // Whether `other` continues `edge` tangentially through the vertex.
 bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other);
+
+// Whether the edge ends where one of the sequence does.
+bool touches_sequence(EDGE const* edge, blend_seq const& sequence);
 
 }  // namespace qel

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
@@ -183,6 +184,13 @@ bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cach
 
   if (!cache.curvature) cache.curvature = curvature_at(edge, vertex);
   return same_dir(*cache.direction, leaving, std::max(*cache.curvature, curvature_at(other, vertex)));
+}
+
+bool touches_sequence(EDGE const* edge, blend_seq const& sequence) {
+  auto const ends_at = [&](VERTEX const* vertex) { return edge->start() == vertex || edge->end() == vertex; };
+  return std::ranges::any_of(sequence.edges(), [&](blend_edge const* member) {
+    return ends_at(member->edge->start()) || ends_at(member->edge->end());
+  });
 }
 
 }  // namespace qel

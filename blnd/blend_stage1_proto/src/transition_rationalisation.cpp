@@ -4,6 +4,7 @@
 #include "blnd/blend_stage1_proto/transition_rationalisation.hpp"
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
@@ -298,11 +299,16 @@ class transition_table : cap_rf {
     return may_roll_on && beside && global_passage(beside, side).ahead == bl_cont_out && within_cap(beside, side);
   }
 
-  // A fillet goes on round a corner where there is no room before the wall beyond. It rests on the foot of that, as it
-  // does beside straight edges.
+  // A fillet goes on round a corner where there is no room before the wall beyond, or where it is higher than its own.
+  // It rests on the far edge, as it does beside straight edges.
   bool goes_on_before_a_wall(contact_side side, blend_int const& next, bl_ent_list const& onward) const {
-    return fillets_round_corners_rest_on_near_walls() && !convex && b_[side].options->kind == bl_option_univex &&
+    return fillets_round_corners_rest_on_near_walls() && !convex && may_rest_on_far_edge(*b_[side].options) &&
            is_FACE(onward.entity) && at_smooth_edge(&next);
+  }
+
+  bool may_rest_on_far_edge(bl_ent_list const& cap) const {
+    EDGE const* const far = entity_cast<EDGE>(cap.next->entity);
+    return cap.kind == bl_option_univex || (far && sequence && !touches_sequence(far, *sequence));
   }
 
   static bool is_rollon(bl_ent_list const* option) { return option && !option->is_cap(); }

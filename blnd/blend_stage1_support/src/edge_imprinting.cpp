@@ -5,6 +5,8 @@
 #include <optional>
 
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_imprint/change_points.hpp"
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
@@ -164,6 +166,7 @@ class change_point_search {
   void mark_resting_end(CHANGE_POINT_FVAL const& end, blend_end which_end);
   bl_containment containment(ROOT_TYPE type) const;
   bool at_mitre() const;
+  bool is_far_edge() const;
 
   support_edge& support_;
   bool interior_;
@@ -193,6 +196,14 @@ bool change_point_search::at_mitre() const {
   auto const* blend = entity_cast<ATT_BL_ENT_ENT>(support_.blend);
   return mitred_blends_are_split_where_their_support_changes() && !interior_ && blend && blend->parent_seq() &&
          blend->earmark() && blend->earmark()->end_condition == bl_end_mitred;
+}
+
+// The foot of another wall, or an edge away from the blended ones.
+bool change_point_search::is_far_edge() const {
+  if (blend_edge_convexity(support_.edge()) == concave_edge_class) return true;
+  auto const* blend = entity_cast<ATT_BL_ENT_ENT>(support_.blend);
+  blend_edge const* const blended = blend && blend->parent_seq() ? blend->parent_seq()->seq_edge : nullptr;
+  return blended && !touches_sequence(support_.edge(), *blended->seq);
 }
 
 void change_point_search::mark(double t, ROOT_TYPE before, ROOT_TYPE after) {
@@ -248,9 +259,8 @@ bool draws_back(COEDGE const* coedge) {
 void change_point_search::run() {
   blend_int* const old_list = support_.first_int();
   support_.set_first_int(nullptr);
-  // The ball may still touch the other support beyond the foot of a wall, and so roll on to the floor.
-  bool const beyond_ends = interior_ && balls_leave_an_edge_beyond_its_end() &&
-                           blend_edge_convexity(support_.edge()) == concave_edge_class && !draws_back(coedge_);
+  // The ball may still touch the other support beyond the end of the edge, and so roll on to the face.
+  bool const beyond_ends = interior_ && balls_leave_an_edge_beyond_its_end() && is_far_edge() && !draws_back(coedge_);
   for (blend_int const* start = old_list; start && start->next(); start = start->next()) {
     blend_int const* end = start->next();
     if (start->global_after() == bl_cont_out) {
