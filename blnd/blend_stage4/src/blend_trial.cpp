@@ -304,8 +304,10 @@ double blend_trial::tolerance() const {
 }
 
 bool blend_trial::is_in(blend_place const& place) const {
-  return changed_.any_near(place.middle, tolerance(),
-                           [&](FACE const* face) { return lies_on(face->geometry()->equation(), place, tolerance()); });
+  return changed_.any_near(place.middle, tolerance(), [&](FACE const* face) {
+    return lies_on(face->geometry()->equation(), place, tolerance()) &&
+           (!is_ring() || distance(find_cls_ptto_face(place.middle, face), place.middle) < tolerance());
+  });
 }
 
 // Whether a face passes between the places of the smallest ball and of the largest.
@@ -327,6 +329,7 @@ bool blend_trial::is_between_bounds() const {
 
 // Caps, mitres and patches may have cut the blend back there.
 bool blend_trial::is_near_an_end() const {
+  if (is_ring()) return false;
   curve const& path = asked_.path->equation();
   double const reach = place_.reach_from(at_.root) + tolerance();
   auto const is_near = [&](double t) { return distance(at_.root, path.eval_position(t)) < reach; };
@@ -380,7 +383,10 @@ bool blend_trial::is_made_elsewhere() const {
 
 bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool nearest) const {
   surface const& shape = face->geometry()->equation();
-  if (nearest && lies_on(shape, place_, tolerance())) return true;
+  bool const may_end_short = !is_ring() || reaches_section(face, point, at_, roughly * asked_.sizes.left);
+  if (nearest && may_end_short && lies_on(shape, place_, tolerance())) return true;
+  // The wall of a hub may be as round as the ball.
+  if (is_of_support(asked_, left_side, face) || is_of_support(asked_, right_side, face)) return false;
   std::optional<rolled_ball> const ball = ball_of(asked_, shape, point);
   if (!ball || cuts_into_a_support(asked_, at_, *ball)) return false;
   if (!reaches_section(face, point, at_, roughly * ball->radius)) return false;

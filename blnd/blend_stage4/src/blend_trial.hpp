@@ -66,6 +66,7 @@ class blend_trial {
   double tolerance() const;
   bool is_in(blend_place const& place) const;
   bool is_between_bounds() const;
+  bool is_ring() const { return asked_.end_points.start == asked_.end_points.end; }
   bool is_near_an_end() const;
   bool has_room() const;
   bool is_made_elsewhere() const;
