@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 
 #include <algorithm>
+#include <tuple>
 #include <vector>
 
 #include "blnd/blend_api/edge_utilities.hpp"
@@ -9,6 +10,7 @@
 #include "blnd/blend_api/src/awaited_stops.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/ways.hpp"
@@ -289,9 +291,11 @@ class networks_in_turn {
     return request_.attempt([&] { fix_in_ridges_across(request_); });
   }
 
-  // Also which convexity goes first, which makes another body.
+  // Also which convexity goes first, which makes another body. Blends of one size must need that at any size, or the
+  // volume would jump at the one from which they do.
   bool may_change_convexities() const {
-    return convexities_keep_their_order() && !have_one_size(request_.entities) && edges_mix_blends(request_.entities);
+    return convexities_keep_their_order() && edges_mix_blends(request_.entities) &&
+           (!have_one_size(request_.entities) || smaller_rounds_fail());
   }
   run_record run_in_full_reverse() {
     ENTITY_LIST reversed = request_.entities;
@@ -300,6 +304,22 @@ class networks_in_turn {
   }
 
  private:
+  bool smaller_rounds_fail() const {
+    constexpr double share = 0.1;
+    std::vector<ATTRIB_CONST_ROUND*> rounds;
+    for (ENTITY* entity : request_.entities) {
+      if (auto* const round = is_EDGE(entity) ? find<ATTRIB_CONST_ROUND>(entity) : nullptr) rounds.push_back(round);
+    }
+    bool made = false;
+    std::ignore = bulletin_block([&] {
+      for (ATTRIB_CONST_ROUND* round : rounds) round->set_radius(share * round->radius());
+      request_.fix(request_.body, request_.entities);
+      made = true;
+      bl_sys_error(BL_UNFIN_SHEET);  // to undo them
+    });
+    return !rounds.empty() && !made;
+  }
+
   ENTITY_LIST blends_without_their_stops() const {
     ENTITY_LIST found;
     for (ENTITY* entity : request_.entities) {
