@@ -305,6 +305,22 @@ bool is_cut_off_where_it_should_rest(ATT_BL_ENT_ENT const* att, COEDGE const* co
   });
 }
 
+// Whether what lies beyond the caps stays with the body, as where the wall beyond a slight bend, carried on, cuts off
+// the whole length of a convex round on one side. A curved wall that is carried on so far may turn back.
+bool is_kept_by_caps(lost_spring const& lost, ATT_BL_ENT_ENT const* att) {
+  if (!att->convex()) return false;
+  for (FACE const* made : faces_made_by(att, att->sheet_body())) {
+    for (COEDGE const* coedge : coedges_of(made)) {
+      FACE const* const cap = coedge->partner() ? cap_face_of(coedge->partner()) : nullptr;
+      if (!cap || cap == lost.support->entity) continue;
+      if (!is_PLANE(cap->geometry())) return false;
+      QELposition const on_cap = coedge_mid_pos(coedge);
+      if (dot(lost.contact - on_cap, sg_get_face_normal(cap, on_cap)) > QELresabs) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 void ATT_BL_ENT_ENT::process_caps() {
@@ -331,7 +347,7 @@ void ATT_BL_ENT_ENT::process_caps() {
   }
   std::optional<lost_spring> const lost = find_lost_spring(faces_made_by(this, sheet_body()), support_chain());
   if (lost && is_out_of_reach(*lost, this)) bl_sys_error(TVX_CVXTY_VIOLATION, blended_ent());
-  if (lost && rests_on_face(*lost)) bl_sys_error(TVX_CAP_COMPLEX, blended_ent());
+  if (lost && rests_on_face(*lost) && !is_kept_by_caps(*lost, this)) bl_sys_error(TVX_CAP_COMPLEX, blended_ent());
 }
 
 bool compute_caps(ATT_BL_ENT_ENT* att, blend_int*& on_first, blend_int*& on_second, bool rising) {
