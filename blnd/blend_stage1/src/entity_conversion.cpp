@@ -112,6 +112,7 @@ class ball_search {
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
+  bool pass_over(blend_side side, COEDGE const* onto, placement& ball);
   COEDGE* coedge_beyond(blend_side side) const;
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
   void record(placement const& ball);
@@ -206,14 +207,35 @@ bool ball_search::worth_rolling_over(blend_side side) const {
          width < negligible_width * reach_from(section_.root_point, body_of(att_->owner()));
 }
 
-// Whether the ball just fits between the two faces, so that it has no way along them.
-bool is_wedged(FACE const* face, FACE const* facing, QELposition const& centre) {
-  constexpr double parallel = 0.01;
+// Whether the ball fits between the two faces only just, so that it has no way along them.
+bool is_wedged(FACE const* face, FACE const* facing, QELposition const& centre, double margin = 0.01) {
   if (!face || !facing) return false;
   auto const normal_at_ball = [&](FACE const* each) {
     return sg_get_face_normal(each, each->geometry()->equation().find_foot(centre).point);
   };
-  return (normal_at_ball(face) + normal_at_ball(facing)).len() < parallel;
+  return (normal_at_ball(face) + normal_at_ball(facing)).len() < margin;
+}
+
+// Past faces that bend too tightly for the ball, such as older and smaller rounds, to where it touches again.
+bool ball_search::pass_over(blend_side side, COEDGE const* onto, placement& ball) {
+  FACE* const before = att_->side_face(side);
+  for (int passed = 0; passed < max_faces_rolled_over; ++passed) {
+    edge_face_ptr const exit = find_best_edge_int(onto->face(), section_, size_, onto->edge());
+    if (!exit || !bl_edge_mid_smooth(exit->edge)) break;
+    COEDGE* const far = exit->edge->coedge();
+    if (!far || !far->partner()) break;
+    onto = far->face() == onto->face() ? far->partner() : far;
+    set_face(side, onto->face());
+    placement touching{{att_->left_face(), att_->right_face()}, {}};
+    left_and_right<point_face_containment> within;
+    if (!find_ff_spine(att_, t_, touching.centre, within.left, within.right)) break;
+    if (within.left == point_inside_face && within.right == point_inside_face && !faces_close_in(touching)) {
+      ball = touching;
+      return true;
+    }
+  }
+  set_face(side, before);
+  return false;
 }
 
 roll ball_search::roll_over(blend_side side, placement& ball) {
@@ -232,7 +254,7 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   // Beyond a smooth edge such a face bends away from the ball, which then stays where it is.
   if (ball.on[side] == own.edge() && bl_edge_mid_smooth(own.edge()) &&
       !can_carry(att_, beyond, own.exit->int_point, radius)) {
-    return roll::not_tried;
+    return pass_over(side, beyond, ball) ? roll::settled : roll::not_tried;
   }
   facing_supports const facing{on_other_edge ? nullptr : att_->side_face(opposite(side)), other.edge(),
                                other.circle.get()};
@@ -357,7 +379,12 @@ bool ball_search::section_is_near(placement const& ball) const {
 void ball_search::record(placement const& ball) {
   if (!ball.complete() || faces_close_in(ball)) return;
   bool const first_result = !result_.left && !result_.right;
-  if (!first_result && (result_is_on_smooth_exit_ || rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
+  // What has held the ball is left only for two faces that it touches with room to spare.
+  constexpr double spare = 0.1;
+  auto const* left = entity_cast<FACE>(ball.on.left);
+  auto const* right = entity_cast<FACE>(ball.on.right);
+  bool const is_held = result_is_on_smooth_exit_ && (!left || !right || is_wedged(left, right, ball.centre, spare));
+  if (!first_result && (is_held || rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
   result_is_on_smooth_exit_ = rests_on_smooth_exit(ball);
   result_ = ball.on;
   result_centre_ = ball.centre;
