@@ -379,11 +379,14 @@ bool ball_search::section_is_near(placement const& ball) const {
 void ball_search::record(placement const& ball) {
   if (!ball.complete() || faces_close_in(ball)) return;
   bool const first_result = !result_.left && !result_.right;
-  // What has held the ball is left only for two faces that it touches with room to spare.
+  // What has held the ball is left only for faces between which it has room to spare.
   constexpr double spare = 0.1;
-  auto const* left = entity_cast<FACE>(ball.on.left);
-  auto const* right = entity_cast<FACE>(ball.on.right);
-  bool const is_held = result_is_on_smooth_exit_ && (!left || !right || is_wedged(left, right, ball.centre, spare));
+  auto const carrying = [&](blend_side side) {
+    auto* const face = entity_cast<FACE>(ball.on[side]);
+    return face ? face : att_->side_face(side);
+  };
+  bool const is_held =
+      result_is_on_smooth_exit_ && is_wedged(carrying(left_side), carrying(right_side), ball.centre, spare);
   if (!first_result && (is_held || rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
   result_is_on_smooth_exit_ = rests_on_smooth_exit(ball);
   result_ = ball.on;
