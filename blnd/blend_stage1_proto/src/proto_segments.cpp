@@ -178,7 +178,7 @@ class proto_segmenter {
       touches = true;
       double const from = std::max(contact->param(), std::min(ends[0], ends[1]));
       double const to = std::min(contact->next()->param(), std::max(ends[0], ends[1]));
-      if (to - from > QELresfit && !is_beyond_gap(support, *spring, {from, to})) return false;
+      if (to - from > QELresabs && !is_beyond_gap(support, *spring, {from, to})) return false;
     }
     return touches;
   }

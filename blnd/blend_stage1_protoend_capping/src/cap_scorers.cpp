@@ -280,7 +280,8 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
 
   ATTRIB_INTERCEPT const* expected = find_intercept_att(open_->edge());
   if (!expected || expected->endcap_expected()) {
-    bool const ends_on_cap = !find_seg_attrib(arrival.coedge) && arrival.coedge->edge()->geometry();
+    ATT_BL_SEG const* const reached = find_seg_attrib(arrival.coedge);
+    bool const ends_on_cap = (!reached || (reached->cross() && reached->cap())) && arrival.coedge->edge()->geometry();
     if (returns && ends_on_cap && may_end_on_cap_) return cap_right;
     if (returns) return score_returning_endcap(open_, arrival, end);
     return cap_region::confinement::any() && falls_short(open_, *run.last, end) ? cap_rejected : cap_right;

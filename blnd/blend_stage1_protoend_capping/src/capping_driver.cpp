@@ -307,13 +307,13 @@ void cap_from_either_end(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*
 
 // Closes an end that is still open when the other one has been capped.
 bool cap_up_to_other_cap(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
-  if (!blend->convex() || !is_ATTRIB_CONST_ROUND(blend)) return false;
+  if (!is_ATTRIB_CONST_ROUND(blend)) return false;
   for (blend_end const end : {at_start, at_end}) {
     ATTRIB_INTERCEPT* const attrib = find_intercept_att(open->edge());
     if (!attrib) return false;
     attrib->set_attempted(end, false);
     attrib->set_attempted(opposite(end), true);
-    if (attempt_cap(open, blend, true, sheet, capped_face, cap_reach::other_cap)) return true;
+    if (attempt_cap(open, blend, blend->convex(), sheet, capped_face, cap_reach::other_cap)) return true;
   }
   return false;
 }
