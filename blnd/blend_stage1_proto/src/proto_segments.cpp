@@ -165,7 +165,25 @@ class proto_segmenter {
   bool is_past_a_face_beside_edge() const {
     bool const alone = use_edge_ && !graph_edge_->prev && !graph_edge_->next && !start_.section && !end_.section;
     if (!alone || !is_ATTRIB_CONST_ROUND(att_)) return false;
-    return is_past_face_beside_edge(left_) || is_past_face_beside_edge(right_);
+    return (is_past_face_beside_edge(left_) || is_past_face_beside_edge(right_)) && !touches_both_faces_past_edge();
+  }
+
+  // Chamfers that meet in a short edge run away from it aslant. The ball then comes to both of them past its end.
+  bool touches_both_faces_past_edge() const {
+    curve const* const spring = left_->point_curve->cur();
+    if (!spring || !is_straight(spring)) return false;
+    double const ends[] = {spring->foot_param(edge_->start_pos()), spring->foot_param(edge_->end_pos())};
+    double const low = std::min(ends[0], ends[1]) + QELresfit, high = std::max(ends[0], ends[1]) - QELresfit;
+    for (blend_int const* left = left_->first_int(); left && left->next(); left = left->next()) {
+      if (left->after() == bl_cont_out) continue;
+      for (blend_int const* right = right_->first_int(); right && right->next(); right = right->next()) {
+        if (right->after() == bl_cont_out) continue;
+        double const from = std::max(left->param(), right->param());
+        double const to = std::min(left->next()->param(), right->next()->param());
+        if (to - from > QELresfit && (to < low || from > high)) return true;
+      }
+    }
+    return false;
   }
 
   bool is_past_face_beside_edge(support_face const* support) const {
