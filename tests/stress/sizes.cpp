@@ -172,6 +172,23 @@ double share_touched(COEDGE const* side, double radius) {
   return touched / (places + 1.0);
 }
 
+// The coedges of the faces that the coedge's face goes over into smoothly.
+std::vector<COEDGE const*> smoothly_beyond(COEDGE const* own) {
+  std::vector<COEDGE const*> beyond;
+  for (COEDGE const* each : coedges_of(own->face())) {
+    if (each != own && each->partner() && each->partner()->face() != own->face() && !is_sharp(each->edge()))
+      beyond.push_back(each->partner());
+  }
+  return beyond;
+}
+
+// Whether the faces of two coedges run about parallel there, on either side of the body.
+bool face_each_other(COEDGE const* one, COEDGE const* other) {
+  constexpr double nearly = -0.98;
+  return one && dot(sg_get_face_normal(one->face(), edge_mid_pos(one->edge())),
+                    sg_get_face_normal(other->face(), edge_mid_pos(other->edge()))) < nearly;
+}
+
 // Edges that blends meet along, each set by its places in the list.
 std::vector<std::vector<int>> networks_of(edge_array const& edges) {
   std::vector<std::vector<int>> networks;
@@ -240,6 +257,32 @@ class sized_request {
     });
   }
 
+  // A ball rolls on over an older blend until it touches the face beyond, which faces the one that it rests on. From
+  // there on none fits between them, and it rests on the edge of the older blend, which stays as it is.
+  bool wedges_beyond_a_blend(sized_trial const& smaller, sized_trial const& larger) const {
+    constexpr double nearly_there = 0.3;  // Of the way across the older blend, from its end.
+    owned_body before, after;
+    auto const is_passed = [&](QELposition const& near_end, QELposition const& at_start) {
+      if (!before) before = blended(smaller.size);
+      if (!after) after = blended(larger.size);
+      return before && after && point_in_body(near_end, before.get()) != point_boundary &&
+             point_in_body(near_end, after.get()) == point_boundary &&
+             point_in_body(at_start, after.get()) == point_boundary;
+    };
+    return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
+      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+        return std::ranges::any_of(smoothly_beyond(side), [&](COEDGE const* older) {
+          return std::ranges::any_of(smoothly_beyond(older), [&](COEDGE const* last) {
+            if (!face_each_other(side->partner(), last)) return false;
+            QELposition const end = edge_mid_pos(last->edge());
+            QELposition const start = find_cls_ptto_face(end, side->face());
+            return is_passed(find_cls_ptto_face(interpolate(nearly_there, end, start), older->face()), start);
+          });
+        });
+      });
+    });
+  }
+
   double room() const { return wanted_.room; }
 
   sized_trial made_at(double size) const {
@@ -269,6 +312,15 @@ class sized_request {
   }
 
  private:
+  // Nothing where it is refused.
+  owned_body blended(double size) const {
+    owned_body copy(copy_body_from_body(body_));
+    statement const step = read_statements(sized(wanted_, as_text(size)), 1).statements.front();
+    ENTITY_LIST edges = chosen_edges(copy.get(), step.edges);
+    if (!call_blend_operation(step, edges, nullptr).ok()) return nullptr;
+    return copy;
+  }
+
   // Nothing where one is refused.
   std::optional<double> change_of(std::vector<std::vector<int>> const& in_turn, double size) const {
     owned_body const copy(copy_body_from_body(body_));
@@ -302,15 +354,17 @@ std::string describe(sized_trial const& trial) {
 
 constexpr char used_up[] = "jump where a blend uses up the face of the next";
 constexpr char left_face[] = "jump where a ball comes to touch a face nowhere";
+constexpr char wedged[] = "jump where a ball no longer fits beyond an older blend";
 
 void write_breaks(size_curve const& curve, sized_request const& request, std::FILE* log) {
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
   std::fprintf(log, "%c%td %td\n", count_mark, made, std::ssize(curve.trials()));
   for (curve_break const& each : curve.breaks()) {
-    std::string const cause = each.kind == curve_break::gap                       ? "gap, " + each.smaller.error
-                              : request.uses_up_a_face(each.smaller, each.larger) ? used_up
-                              : request.leaves_a_face(each.smaller, each.larger)  ? left_face
-                                                                                  : "jump";
+    std::string const cause = each.kind == curve_break::gap                              ? "gap, " + each.smaller.error
+                              : request.uses_up_a_face(each.smaller, each.larger)        ? used_up
+                              : request.leaves_a_face(each.smaller, each.larger)         ? left_face
+                              : request.wedges_beyond_a_blend(each.smaller, each.larger) ? wedged
+                                                                                         : "jump";
     std::fprintf(log, "%c%s %s %.3g\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
                  as_text(each.larger.size).c_str(), each.smaller.size / request.room(), cause.c_str(),
                  describe(each.smaller).c_str(), describe(each.larger).c_str());
@@ -378,7 +432,7 @@ class account {
         std::getline(words, cause, '\t');
         std::getline(words, figures);
         // The first of each kind will do.
-        bool const is_due = cause == used_up || cause == left_face;
+        bool const is_due = cause == used_up || cause == left_face || cause == wedged;
         std::string& first = is_due ? due_jump : cause == "jump" ? jump : gap;
         if (!is_due) nearest = std::min(nearest, times_room);
         if (!first.empty()) continue;

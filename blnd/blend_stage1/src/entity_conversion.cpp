@@ -112,7 +112,8 @@ class ball_search {
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
-  bool pass_over(blend_side side, COEDGE const* onto, placement& ball);
+  double radius_at_exit(blend_side side) const;
+  bool pass_over(blend_side side, COEDGE* onto, placement& ball);
   COEDGE* coedge_beyond(blend_side side) const;
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
   void record(placement const& ball);
@@ -216,8 +217,26 @@ bool is_wedged(FACE const* face, FACE const* facing, QELposition const& centre, 
   return (normal_at_ball(face) + normal_at_ball(facing)).len() < margin;
 }
 
-// Past faces that bend too tightly for the ball, such as older and smaller rounds, to where it touches again.
-bool ball_search::pass_over(blend_side side, COEDGE const* onto, placement& ball) {
+// The radius of the ball that touches the face right where the section leaves it.
+double ball_search::radius_at_exit(blend_side side) const {
+  QELposition const exit = sides_[side].exit->int_point;
+  QELunit_vector const outward = sg_get_face_normal(att_->side_face(side), exit);
+  QELvector const towards_ball = att_->convex() ? -outward : 1.0 * outward;
+  surface const& facing = att_->side_face(opposite(side))->geometry()->equation();
+  double smallest = 0.0, widest = size_;
+  while (widest - smallest > QELresabs) {
+    double const radius = (smallest + widest) / 2.0;
+    QELposition const centre = exit + radius * towards_ball;
+    (distance(centre, facing.find_foot(centre).point) > radius ? smallest : widest) = radius;
+  }
+  return widest;
+}
+
+// Past faces that bend too tightly for the ball, such as older and smaller rounds, to where it touches again. Only a
+// ball that they would have carried once gets there: any other is held by the edge, however it grows.
+bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
+  double const widest = widest_ball_on(att_, onto, sides_[side].exit->int_point);
+  if (widest > size_ - QELresabs || widest < radius_at_exit(side)) return false;
   FACE* const before = att_->side_face(side);
   for (int passed = 0; passed < max_faces_rolled_over; ++passed) {
     edge_face_ptr const exit = find_best_edge_int(onto->face(), section_, size_, onto->edge());

@@ -259,13 +259,17 @@ support_entity const* touched_support(ATTRIB_FFBLEND const* att, FACE const* fac
 
 }  // namespace
 
-bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point, double radius) {
+double widest_ball_on(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point) {
   QELunit_vector const along = coedge_param_dir(coedge, by_sense(coedge, param_on(coedge->edge(), point)));
   std::unique_ptr<surface> const next = outward_surface(coedge->face());
   double const bend = next->point_cross(point, along);
   double const towards_ball = att->convex() ? bend : -bend;
-  if (!is_convex_kind(att->cvxty()) && !is_concave_kind(att->cvxty())) return false;
-  return towards_ball < QELresmch || 1.0 / towards_ball > radius + QELresabs;
+  if (!is_convex_kind(att->cvxty()) && !is_concave_kind(att->cvxty())) return 0.0;
+  return towards_ball < QELresmch ? std::numeric_limits<double>::infinity() : 1.0 / towards_ball;
+}
+
+bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point, double radius) {
+  return widest_ball_on(att, coedge, point) > radius + QELresabs;
 }
 
 bool find_ff_spine(ATTRIB_FFBLEND* att, double t, QELposition& centre, point_face_containment& left,

@@ -44,8 +44,9 @@ struct facing_supports {
   ellipse const* circle = nullptr;
 };
 
-// Whether the coedge's face lets the ball roll on over the edge at the point. One that bends round the ball must have
-// the greater radius.
+// The radius up to which the coedge's face lets a ball roll on over the edge at the point: its own if it bends round
+// the ball.
+double widest_ball_on(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point);
 bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point, double radius);
 
 // Whether the ball can go on over the edge to the face of the coedge. `on_edge` tells that it then rests on the edge
