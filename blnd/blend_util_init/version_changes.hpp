@@ -1220,6 +1220,10 @@ inline bool small_corners_get_faces_of_their_own() {
 // A vertex blend between three or more constant rounds is taken to be smooth along all its edges.
 inline bool patches_may_be_smooth_all_round() { return version_at_least(10, 0, 0); }
 
+// Where a closed edge starts and ends at a vertex, sections may meet in flat or very sharp corners. Before, one of its
+// two ends was moved, and no patch was found.
+inline bool closed_edges_keep_their_corners() { return version_at_least(17, 0, 0); }
+
 // A setback that depends on an edge's length is measured on the stretch of the curve that the edge covers, also where
 // it runs against the curve.
 inline bool setbacks_follow_the_sense_of_the_edge() { return version_at_least(13, 0, 7); }

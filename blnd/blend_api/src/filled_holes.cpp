@@ -87,13 +87,15 @@ std::optional<hole> hole_up_to_mouths(LOOP* mouth, FACE const* floor, bool conve
   return found;
 }
 
-// A bore may end in the floor of a wider one, and is a part of that.
+// A bore may end in the floor of a wider one, and is a part of that. From the mouth of the wider one, all is found at
+// once.
 std::optional<hole> whole_hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended) {
   std::optional<hole> found = hole_behind(mouth, convex, blended);
   if (!found || found->mouths.size() < 2) return found;
   for (LOOP const* at_floor : found->mouths) {
     LOOP* const other = found->mouths[at_floor == found->mouths.front() ? 1 : 0];
-    if (auto whole = hole_up_to_mouths(other, at_floor->face(), convex, blended)) return whole;
+    std::optional<hole> whole = hole_up_to_mouths(other, at_floor->face(), convex, blended);
+    if (whole && whole->faces.count() > found->faces.count()) return whole;
   }
   return found;
 }

@@ -84,6 +84,12 @@ bool walls_meet(std::array<COEDGE*, 2> const& sides, edge_convexity_class kind, 
   return false;
 }
 
+bool are_of_one_wall(FACE const* first, FACE const* second) {
+  return first->geometry() && second->geometry() &&
+         same_surfaces(first->geometry()->equation(), first->sense() == REVERSED, second->geometry()->equation(),
+                       second->sense() == REVERSED);
+}
+
 // Takes the next face in, if it leads from one side to the next. Its other loops must lead nowhere else.
 bool add_face(recess& to, COEDGE* side, bool convex, ENTITY_LIST const& blended) {
   constexpr std::size_t side_count = 4;
@@ -110,6 +116,8 @@ std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind, meet
   double length = 0.0;  // of both rims. No wall is that far from the corner, unless that is very acute.
   for (COEDGE* side = first; found.sides.size() <= most_faces; side = found.sides.back()->partner()) {
     if (!add_face(found, side, kind == convex_edge_class, blended)) return std::nullopt;
+    // Where the wall goes on beyond it, this is a groove across that.
+    if (are_of_one_wall(side->face(), face_across(first))) return std::nullopt;
     length += side->next()->edge()->length() + side->previous()->edge()->length();
     if (walls_meet({first, found.sides.back()}, kind, where, length)) return found;
   }

@@ -15,6 +15,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -70,6 +71,9 @@ void fill_caches(VERTEX* vertex, ENTITY_LIST const& atts) {
     add_cache_segend(blend.attribute(), build_oblq_cross_curve(blend.coedge(), atts, vertex));
   }
   if (!vtx_blnd_simple_1.on()) return;
+  // The cache has only one of the two sections of a closed edge, and that could not be moved without the other.
+  auto const closed = [](leaving_blend const& blend) { return blend.coedge()->start() == blend.coedge()->end(); };
+  if (closed_edges_keep_their_corners() && std::ranges::any_of(blends, closed)) return;
   for (leaving_blend const& blend : blends) analyze_fix_boundaries(blend.coedge(), atts);
 }
 
