@@ -123,7 +123,8 @@ class cylinder_rim {
   struct rim_section {
     QELposition on_wall;
     QELposition on_flat;
-    double length = 0.0;  // of both springs up to here, on the average
+    QELunit_vector tangent;  // of the edge
+    double length = 0.0;     // of both springs up to here, on the average
   };
 
   rim_section section_at(double t) const {
@@ -135,7 +136,7 @@ class cylinder_rim {
                                /*cross_edges=*/false);
       return found.position;
     };
-    return {contact(wall_side_, wall_range_), contact(opposite(wall_side_), flat_range_)};
+    return {contact(wall_side_, wall_range_), contact(opposite(wall_side_), flat_range_), edge_param_dir(edge_, t)};
   }
 
   // Where the faces end aslant, the straight chamfers leave off a little before the edge does, or after.
@@ -149,13 +150,31 @@ class cylinder_rim {
     double const to = lengths[pieces] + dot(end.on_wall - edge_->end_pos(), end.tangent);
     double const clearance = 0.5 * lengths[pieces] / pieces;
 
-    std::vector<rim_section> sections{{start.on_wall, start.on_flat}};
+    std::vector<rim_section> sections{{start.on_wall, start.on_flat, start.tangent}};
     for (int i = 0; i <= pieces; ++i) {
       if (lengths[i] > from + clearance && lengths[i] < to - clearance) sections.push_back(section_at(param(i)));
     }
-    sections.push_back({end.on_wall, end.on_flat});
+    sections.push_back({end.on_wall, end.on_flat, end.tangent});
+    drop_overtaken(sections, at_start);
+    std::ranges::reverse(sections);
+    drop_overtaken(sections, at_end);
+    std::ranges::reverse(sections);
     measure_springs(sections);
     return sections;
+  }
+
+  // On the inside of a tight bend, a straight chamfer that goes on past the end of the edge gets ahead of the next
+  // contacts. A smooth spring leads from it only to one that lies between the directions at both.
+  static void drop_overtaken(std::vector<rim_section>& sections, blend_end from) {
+    rim_section const& first = sections.front();
+    auto const way_to = [&](rim_section const& next) {
+      return from == at_start ? next.on_flat - first.on_flat : first.on_flat - next.on_flat;
+    };
+    if (dot(way_to(sections[1]), first.tangent) > 0.0) return;
+    auto const is_led_to = [&](rim_section const& next) {
+      return dot(normalise(way_to(next)), first.tangent) > dot(next.tangent, first.tangent);
+    };
+    sections.erase(sections.begin() + 1, std::find_if(sections.begin() + 1, sections.end() - 1, is_led_to));
   }
 
   // Round a tight bend a spring is much longer than the edge, and beyond the end of that it is not. Measured along the
