@@ -34,6 +34,17 @@ bool flat_enough(blend_int const* contact, COEDGE const* coedge, FACE const* fac
   return std::sqrt(tolerance) + product > 0.0;
 }
 
+bool bends_more(blend_int const* contact, FACE const* face, QELpar_pos const& guess, bool convex) {
+  constexpr double alike = 0.01;
+  std::unique_ptr<surface> const own = oriented_surface(static_cast<FACE const*>(contact->support()->entity));
+  std::unique_ptr<surface> const other = oriented_surface(face);
+  QELvector const along = contact->support()->point_curve->eval_tangent(contact->param());
+  double const before = own->eval_prin_curv(own->param(contact->point())).along(along);
+  double const beyond = other->eval_prin_curv(other->param(contact->point(), guess)).along(along);
+  double const towards_ball = convex ? beyond - before : before - beyond;
+  return towards_ball > QELresnor + alike * std::max(std::fabs(beyond), std::fabs(before));
+}
+
 }  // namespace
 
 bl_ent_list* face_rollon(bl_ent_list* options) { return bl_ent_list::rollon_option(options, is_FACE); }
@@ -48,6 +59,13 @@ bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE 
   }
   bool result = false;
   trap_errors([&] { result = flat_enough(contact, coedge, face, uv, principal); });
+  return result;
+}
+
+bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos const& uv, bool convex) {
+  if (!is_FACE(contact->support()->entity) || !contact->support()->point_curve->cur()) return false;
+  bool result = false;
+  trap_errors([&] { result = bends_more(contact, face, uv, convex); });
   return result;
 }
 

@@ -20,6 +20,10 @@ bl_ent_list* edge_rollon(bl_ent_list* options);
 bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE const* face, QELpar_pos const& uv,
                            bool principal);
 
+// Whether the face, near `uv`, bends towards the ball where the spring leaves its own, as an earlier round does. A ball
+// that rolled on to it would turn off from its edge.
+bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos const& uv, bool convex);
+
 // Whether the contact lies on the seam of a direction in which the surface is closed but not periodic.
 bool at_closed_surface_seam(blend_int const* contact, surface const& sf);
 

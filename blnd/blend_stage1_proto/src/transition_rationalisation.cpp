@@ -378,6 +378,12 @@ class transition_table : cap_rf {
     return cross_curve("[case 3.1] But end is open, and rollon possible", taking(option, side));
   }
 
+  // That face goes on beside the edge. A ball that rests on an earlier blend instead follows that.
+  bool leaves_own_face(contact_side side) const {
+    return std::ranges::any_of(coedges_of(edge->edge),
+                               [&](COEDGE const* each) { return each->face() == b_[side].contact->support()->entity; });
+  }
+
   bool rolls_on_at_open_end(contact_side side, bl_ent_list const& option) const {
     pair_member const& other = b_[opposite(side)];
     if (!open_ends_may_roll_on_to_a_face() || !edge || end_ != bl_end_open || !other.on_face() || !other.remains ||
@@ -386,6 +392,10 @@ class transition_table : cap_rf {
     }
     auto const* staying = static_cast<FACE const*>(other.contact->support()->entity);
     auto const* onto = static_cast<FACE const*>(option.entity);
+    if (open_ends_keep_to_their_edge() && leaves_own_face(side) &&
+        bends_round_the_ball(b_[side].contact, onto, option.par.uv, convex)) {
+      return false;
+    }
     COEDGE* coedge = edge->edge->coedge();
     bool const leaving = side == leaving_side;
     if ((coedge->face() == staying) == leaving) coedge = coedge->partner();  // The one that leaves this end's vertex.
