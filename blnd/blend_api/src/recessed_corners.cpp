@@ -11,6 +11,7 @@
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -136,13 +137,27 @@ FACE const* face_ending(EDGE const* blended, VERTEX const* end) {
   return found == faces.end() ? nullptr : *found;
 }
 
+// Whether the blend reaches farther from its edge than the first face of a recess, which would else end it.
+bool outgrows(EDGE const* blended, VERTEX const* vertex, COEDGE const* side) {
+  constexpr int samples = 8;
+  EDGE const* const rim = (side->start() == vertex ? side->previous() : side->next())->edge();
+  if (!rim->geometry()) return false;
+  QELunit_vector const along = blended->start() == vertex ? edge_start_dir(blended) : edge_end_dir(blended);
+  double width = 0.0;
+  for (int i = 0; i <= samples; ++i) {
+    QELposition const point = edge_param_pos(rim, rim->param_range().interpolate(1.0 * i / samples));
+    width = std::max(width, cross(point - vertex->position(), along).len());
+  }
+  return width < reach_of_blend(blended) + QELresabs;
+}
+
 std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST const& all) {
   VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
   FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
   if (!face) return std::nullopt;
   for (meeting_place const where : {meeting_place::beyond_both, meeting_place::on_one}) {
     for (COEDGE* coedge : coedges_of(face)) {
-      if (coedge->start() != vertex && coedge->end() != vertex) continue;
+      if ((coedge->start() != vertex && coedge->end() != vertex) || !outgrows(blended, vertex, coedge)) continue;
       if (auto const found = recess_from(coedge, blend_edge_convexity(blended), where, all)) return found;
     }
   }
