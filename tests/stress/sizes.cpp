@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <limits>
 #include <map>
 #include <optional>
 #include <sstream>
@@ -223,24 +224,34 @@ class sized_request {
   }
 
   // Each network of blends is made by itself. So the first may leave less and less of a face to the second, which then
-  // rests on the edge between them, and from some size on nothing. Neither jumps alone, but one after the other do.
+  // rests on the edge between them, and from some size on nothing. Neither jumps alone, but one after the other do: all
+  // of them, or two among others.
   bool uses_up_a_face(sized_trial const& smaller, sized_trial const& larger) const {
+    constexpr int most_networks = 12;
     std::vector<std::vector<int>> networks = networks_of(wanted_.edges);
-    if (networks.size() < 2) return false;
-    auto const jumps = [&](std::vector<std::vector<int>> const& in_turn) {
+    if (networks.size() < 2 || std::ssize(networks) > most_networks) return false;
+    double const least = largest_step * smaller.amount;
+    // Infinite where one is refused.
+    auto const jump = [&](std::vector<std::vector<int>> const& in_turn) {
       std::optional<double> const before = change_of(in_turn, smaller.size), after = change_of(in_turn, larger.size);
-      return !before || !after || std::abs(*after - *before) > largest_step * smaller.amount;
+      return before && after ? *after - *before : std::numeric_limits<double>::infinity();
     };
     auto const is_made_of = [&](std::vector<std::vector<int>> const& in_turn) {
       std::optional<double> const change = change_of(in_turn, smaller.size);
-      return change && std::abs(*change - smaller.change) < largest_step * smaller.amount;
+      return change && std::abs(*change - smaller.change) < least;
     };
-    if (std::ranges::any_of(networks, [&](std::vector<int> const& each) { return jumps({each}); })) return false;
+    if (std::ranges::any_of(networks, [&](auto const& each) { return std::abs(jump({each})) > least; })) return false;
     for (int order = 0; order < 2; ++order) {
-      if (is_made_of(networks) && jumps(networks)) return true;
+      if (is_made_of(networks) && std::abs(jump(networks)) > least) return true;
       std::ranges::reverse(networks);
     }
-    return false;
+    return std::ranges::any_of(networks, [&](auto const& first) {
+      return std::ranges::any_of(networks, [&](auto const& second) {
+        if (first == second) return false;
+        double const both = jump({first, second});
+        return std::isfinite(both) && std::abs(both) > least && both * (larger.change - smaller.change) > 0;
+      });
+    });
   }
 
   // While the ball touches both faces somewhere, the round goes as far as it does, and ends there. From where it
