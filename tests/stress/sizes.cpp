@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <iterator>
 #include <limits>
 #include <map>
 #include <optional>
@@ -224,12 +225,11 @@ class sized_request {
   }
 
   // Each network of blends is made by itself. So the first may leave less and less of a face to the second, which then
-  // rests on the edge between them, and from some size on nothing. Neither jumps alone, but one after the other do: all
-  // of them, or two among others.
+  // rests on the edge between them, and from some size on nothing. None jumps alone, but one after the other do, or two
+  // of them together.
   bool uses_up_a_face(sized_trial const& smaller, sized_trial const& larger) const {
-    constexpr int most_networks = 12;
     std::vector<std::vector<int>> networks = networks_of(wanted_.edges);
-    if (networks.size() < 2 || std::ssize(networks) > most_networks) return false;
+    if (networks.size() < 2) return false;
     double const least = largest_step * smaller.amount;
     // Infinite where one is refused.
     auto const jump = [&](std::vector<std::vector<int>> const& in_turn) {
@@ -240,16 +240,20 @@ class sized_request {
       std::optional<double> const change = change_of(in_turn, smaller.size);
       return change && std::abs(*change - smaller.change) < least;
     };
-    if (std::ranges::any_of(networks, [&](auto const& each) { return std::abs(jump({each})) > least; })) return false;
-    for (int order = 0; order < 2; ++order) {
+    std::vector<std::vector<int>> steady;
+    std::ranges::copy_if(networks, std::back_inserter(steady),
+                         [&](auto const& each) { return std::abs(jump({each})) <= least; });
+    for (int order = 0; order < 2 && steady.size() == networks.size(); ++order) {
       if (is_made_of(networks) && std::abs(jump(networks)) > least) return true;
       std::ranges::reverse(networks);
     }
-    return std::ranges::any_of(networks, [&](auto const& first) {
-      return std::ranges::any_of(networks, [&](auto const& second) {
-        if (first == second) return false;
-        double const both = jump({first, second});
-        return std::isfinite(both) && std::abs(both) > least && both * (larger.change - smaller.change) > 0;
+    return std::ranges::any_of(steady, [&](auto const& first) {
+      return std::ranges::any_of(steady, [&](auto const& second) {
+        if (first == second || !share_a_face(first, second)) return false;
+        std::vector<int> both = first;
+        both.insert(both.end(), second.begin(), second.end());
+        double const step = jump({both});
+        return std::isfinite(step) && std::abs(step) > least;
       });
     });
   }
@@ -268,18 +272,13 @@ class sized_request {
     });
   }
 
-  // A ball rolls on over an older blend until it touches the face beyond, which faces the one that it rests on. From
-  // there on none fits between them, and it rests on the edge of the older blend, which stays as it is.
-  bool wedges_beyond_a_blend(sized_trial const& smaller, sized_trial const& larger) const {
+  // A ball rolls on over an older blend until it touches the face beyond, which faces the one that it rests on. As it
+  // nears that, the volume changes ever more steeply. From there on no ball fits between them, and it rests on the edge
+  // of the older blend.
+  bool wedges_beyond_a_blend(sized_trial const& smaller) const {
     constexpr double nearly_there = 0.3;  // Of the way across the older blend, from its end.
-    owned_body before, after;
-    auto const is_passed = [&](QELposition const& near_end, QELposition const& at_start) {
-      if (!before) before = blended(smaller.size);
-      if (!after) after = blended(larger.size);
-      return before && after && point_in_body(near_end, before.get()) != point_boundary &&
-             point_in_body(near_end, after.get()) == point_boundary &&
-             point_in_body(at_start, after.get()) == point_boundary;
-    };
+    owned_body const body = blended(smaller.size);
+    if (!body) return false;
     return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
       return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
         return std::ranges::any_of(smoothly_beyond(side), [&](COEDGE const* older) {
@@ -287,7 +286,8 @@ class sized_request {
             if (!face_each_other(side->partner(), last)) return false;
             QELposition const end = edge_mid_pos(last->edge());
             QELposition const start = find_cls_ptto_face(end, side->face());
-            return is_passed(find_cls_ptto_face(interpolate(nearly_there, end, start), older->face()), start);
+            QELposition const near_end = find_cls_ptto_face(interpolate(nearly_there, end, start), older->face());
+            return point_in_body(near_end, body.get()) != point_boundary;
           });
         });
       });
@@ -323,6 +323,17 @@ class sized_request {
   }
 
  private:
+  bool share_a_face(std::vector<int> const& first, std::vector<int> const& second) const {
+    ENTITY_LIST beside;
+    for (int place : first) {
+      for (COEDGE const* side : coedges_of(wanted_.edges[place])) beside.add(side->face());
+    }
+    return std::ranges::any_of(second, [&](int place) {
+      return std::ranges::any_of(coedges_of(wanted_.edges[place]),
+                                 [&](COEDGE const* side) { return beside.contains(side->face()); });
+    });
+  }
+
   // Nothing where it is refused.
   owned_body blended(double size) const {
     owned_body copy(copy_body_from_body(body_));
@@ -371,11 +382,11 @@ void write_breaks(size_curve const& curve, sized_request const& request, std::FI
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
   std::fprintf(log, "%c%td %td\n", count_mark, made, std::ssize(curve.trials()));
   for (curve_break const& each : curve.breaks()) {
-    std::string const cause = each.kind == curve_break::gap                              ? "gap, " + each.smaller.error
-                              : request.uses_up_a_face(each.smaller, each.larger)        ? used_up
-                              : request.leaves_a_face(each.smaller, each.larger)         ? left_face
-                              : request.wedges_beyond_a_blend(each.smaller, each.larger) ? wedged
-                                                                                         : "jump";
+    std::string const cause = each.kind == curve_break::gap                       ? "gap, " + each.smaller.error
+                              : request.uses_up_a_face(each.smaller, each.larger) ? used_up
+                              : request.leaves_a_face(each.smaller, each.larger)  ? left_face
+                              : request.wedges_beyond_a_blend(each.smaller)       ? wedged
+                                                                                  : "jump";
     std::fprintf(log, "%c%s %s %.3g\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
                  as_text(each.larger.size).c_str(), each.smaller.size / request.room(), cause.c_str(),
                  describe(each.smaller).c_str(), describe(each.larger).c_str());
