@@ -13,13 +13,17 @@ constexpr int most_steps = 20;
 
 // The point in the plane of the section whose distances from the supports are the sizes.
 std::optional<blend_place> rest_on_both(asked_blend const& asked, asked_section const& at) {
+  constexpr double clear_of_axis = 10.0;  // in resolutions
   blend_place place;
   place.centre = at.root;
+  left_and_right<QELunit_vector> normal;
   for (int step = 0; step < most_steps; ++step) {
     left_and_right<double> missing;
-    left_and_right<QELunit_vector> normal;
     for (blend_side const side : {left_side, right_side}) {
-      surface_foot const foot = foot_on_support(asked, at, side, place.centre);
+      surface_foot foot = foot_on_support(asked, at, side, place.centre);
+      // From the axis of a support, the far side of that is as near.
+      if (step > 0 && dot(foot.normal, normal[side]) < 0.0)
+        foot = foot_on_support(asked, at, side, place.centre - clear_of_axis * QELresabs * normal[side]);
       place.contacts[side] = foot.point;
       normal[side] = foot.normal;
       missing[side] = asked.sizes[side] - dot(place.centre - foot.point, foot.normal);
