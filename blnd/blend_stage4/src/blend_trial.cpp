@@ -389,6 +389,8 @@ bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool
   if (is_of_support(asked_, left_side, face) || is_of_support(asked_, right_side, face)) return false;
   std::optional<rolled_ball> const ball = ball_of(asked_, shape, point);
   if (!ball || cuts_into_a_support(asked_, at_, *ball)) return false;
+  // A ball of the other convexity that rests on this edge leaves it sharp.
+  if ((dot(ball->centre - point, sg_get_face_normal(face, point)) < 0.0) != is_convex(asked_)) return false;
   if (!reaches_section(face, point, at_, roughly * ball->radius)) return false;
   return reaches_both_supports(asked_, at_, *ball) || (nearest && !crosses_another());
 }
