@@ -184,11 +184,11 @@ std::vector<COEDGE const*> smoothly_beyond(COEDGE const* own) {
   return beyond;
 }
 
-// Whether the faces of two coedges run about parallel there, on either side of the body.
-bool face_each_other(COEDGE const* one, COEDGE const* other) {
+// Whether the faces run about parallel at the end of the second, on either side of the body.
+bool face_each_other(FACE const* one, COEDGE const* other) {
   constexpr double nearly = -0.98;
-  return one && dot(sg_get_face_normal(one->face(), edge_mid_pos(one->edge())),
-                    sg_get_face_normal(other->face(), edge_mid_pos(other->edge()))) < nearly;
+  QELposition const end = edge_mid_pos(other->edge());
+  return dot(sg_get_face_normal(one, find_cls_ptto_face(end, one)), sg_get_face_normal(other->face(), end)) < nearly;
 }
 
 // Edges that blends meet along, each set by its places in the list.
@@ -283,7 +283,7 @@ class sized_request {
       return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
         return std::ranges::any_of(smoothly_beyond(side), [&](COEDGE const* older) {
           return std::ranges::any_of(smoothly_beyond(older), [&](COEDGE const* last) {
-            if (!face_each_other(side->partner(), last)) return false;
+            if (!side->partner() || !face_each_other(side->partner()->face(), last)) return false;
             QELposition const end = edge_mid_pos(last->edge());
             QELposition const start = find_cls_ptto_face(end, side->face());
             QELposition const near_end = find_cls_ptto_face(interpolate(nearly_there, end, start), older->face());
