@@ -34,7 +34,7 @@ outcome (*api_tvk_chamfer_edges_callback)(ENTITY_LIST const&, double, double) = 
 namespace {
 
 // Edges whose blends are to be joined. An earlier network that has taken away a corner of them, or a piece from the
-// middle of one, has left an edge in its place that nobody listed.
+// middle of one, has left an edge in its place that nobody listed. One that merely touches an edge has only divided it.
 class awaited_network {
  public:
   explicit awaited_network(ENTITY_LIST const& graph) : pieces_(new LOP_PROTECTED_LIST) {
@@ -47,17 +47,30 @@ class awaited_network {
       if (edge->start() == edge->end()) continue;
       for (VERTEX* end : {edge->start(), edge->end()}) (ends.contains(end) ? corners_ : ends).add(end);
     }
+    gap_count_ = count_gaps();
   }
 
   bool is_broken_at(ENTITY const* piece) const {
     ENTITY_LIST const& pieces = pieces_->list();
-    return pieces.contains(piece) &&
-           (pieces.iteration_count() > edge_count_ || std::ranges::any_of(corners_, &ENTITY::is_lost));
+    return pieces.contains(piece) && ((pieces.iteration_count() > edge_count_ && count_gaps() > gap_count_) ||
+                                      std::ranges::any_of(corners_, &ENTITY::is_lost));
   }
 
  private:
+  // Up to a constant.
+  int count_gaps() const {
+    ENTITY_LIST vertices;
+    for (ENTITY* piece : pieces_->list()) {
+      auto const* const edge = static_cast<EDGE const*>(piece);
+      vertices.add(edge->start());
+      vertices.add(edge->end());
+    }
+    return vertices.count() - pieces_->list().iteration_count();
+  }
+
   scoped_entity<LOP_PROTECTED_LIST> pieces_;
   int edge_count_ = 0;
+  int gap_count_ = 0;
   ENTITY_LIST corners_;
 };
 

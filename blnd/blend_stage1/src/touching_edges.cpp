@@ -40,6 +40,17 @@ bool is_smooth_and_unblended(COEDGE const* coedge) {
   return !find<ATTRIB_BLEND>(coedge->edge()) && bl_edge_mid_smooth(coedge->edge());
 }
 
+bool are_unblended_and_in_line(COEDGE const* first, COEDGE const* second) {
+  return !find<ATTRIB_BLEND>(first->edge()) && !find<ATTRIB_BLEND>(second->edge()) &&
+         antiparallel(coedge_start_dir(first), coedge_start_dir(second));
+}
+
+// A ring may have no other vertex.
+bool are_ends_of_one_edge(COEDGE const* first, COEDGE const* second) {
+  return are_halves_of_one_edge(first, second) ||
+         (first->edge() == second->edge() && find<ATTRIB_FFBLEND>(first->edge()));
+}
+
 std::optional<touching_place> touching_place_at(VERTEX* vertex) {
   if (vertex->count_edges() != 1 || find<ATTRIB_BLEND>(vertex) || !vertex->edge()) return std::nullopt;
   COEDGE* const start = coedge_leaving(vertex->edge(), vertex);
@@ -48,9 +59,13 @@ std::optional<touching_place> touching_place_at(VERTEX* vertex) {
   if (fan.size() != 4 || !std::ranges::all_of(fan, is_manifold)) return std::nullopt;
   for (int turn = 0; turn < 4; ++turn, std::ranges::rotate(fan, fan.begin() + 1)) {
     touching_place const place{fan[0], fan[1], fan[2], fan[3]};
-    if (are_halves_of_one_edge(place.first_half, place.second_half) && is_smooth_and_unblended(place.touching) &&
-        is_smooth_and_unblended(place.last_touching) && place.second_half->loop() == place.last_touching->loop())
-      return place;
+    if (place.second_half->loop() != place.last_touching->loop()) continue;
+    bool const blended_edge_is_touched = are_halves_of_one_edge(place.first_half, place.second_half) &&
+                                         is_smooth_and_unblended(place.touching) &&
+                                         is_smooth_and_unblended(place.last_touching);
+    bool const blended_edge_touches = are_unblended_and_in_line(place.first_half, place.second_half) &&
+                                      are_ends_of_one_edge(place.touching, place.last_touching);
+    if (blended_edge_is_touched || blended_edge_touches) return place;
   }
   return std::nullopt;
 }
@@ -83,7 +98,11 @@ void part_touching_edges(ENTITY_LIST const& blends) {
     }
   }
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
-    if (std::optional<touching_place> const place = touching_place_at(vertex)) part(*place, vertex);
+    std::optional<touching_place> const place = touching_place_at(vertex);
+    if (!place) continue;
+    part(*place, vertex);
+    // Blended halves are merged with all others.
+    if (!find<ATTRIB_BLEND>(place->first_half->edge())) bl_merge_vertex(vertex, NULL_REF, false);
   }
 }
 

@@ -3,6 +3,8 @@
 // Where a round is just as wide as the land beside it, its edge touches that of the land, and a vertex divides this in
 // two there. Neither half could be blended alone: at the vertex, the ball is over the earlier round. So the two edges
 // are parted, each with a vertex of its own, and the blend is made in one piece.
+//
+// The foot of a boss that the edge of an earlier blend touches is parted from that in the same way.
 #pragma once
 
 namespace qel {

@@ -23,6 +23,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
 namespace qel {
@@ -65,6 +66,30 @@ int pcurve_index_on(curve const& path, surface const& shape, int fallback) {
   if (intersection.surf1() && *intersection.surf1() == shape) return 1;
   if (intersection.surf2() && *intersection.surf2() == shape) return 2;
   return fallback != 0 && path.has_pcur(fallback) ? fallback : 0;
+}
+
+// Where the boundary comes smoothly up to the curve, and leaves it on the same side.
+bool is_touch(face_face_int const& crossing) {
+  bool const stays = crossing.before == crossing.after && (crossing.before == cont_in || crossing.before == cont_out);
+  if (!stays || crossing.tang == tang_cross) return false;
+  return crossing.inside_edge() ||
+         (crossing.at_vertex() && parallel(coedge_end_dir(crossing.entering), coedge_start_dir(crossing.leaving)));
+}
+
+// Where the curve runs along the boundary, and another part of that comes up to it.
+bool is_touch_alongside(face_face_int const* before, face_face_int const& crossing) {
+  return before && before->after == cont_on && crossing.before == cont_in && crossing.after == cont_in &&
+         crossing.next && crossing.next->before == cont_on;
+}
+
+// The curve goes on past them. Those at the position stay, for the edge starts there.
+void drop_touches(ff_header& header, QELposition const& position) {
+  face_face_int const* before = nullptr;
+  erase_records_if(header.list, [&](face_face_int const& crossing) {
+    bool const passed = crossing.int_point != position && (is_touch(crossing) || is_touch_alongside(before, crossing));
+    if (!passed) before = &crossing;
+    return passed;
+  });
 }
 
 class internal_step {
@@ -216,8 +241,16 @@ class internal_step {
     return path().periodic() ? reduce_to_range(extent_of(*chosen_.line), path().param_period(), t) : t;
   }
 
+  // A touch with the blend sheet may be where the cap has to turn.
+  void drop_touches_with_boundaries() const {
+    for (boundary_kind const kind : {own_of_first, own_of_second, int_sheet_on_second}) {
+      for (ff_header& header : records_of(lists_[kind].headers)) drop_touches(header, state_->position());
+    }
+  }
+
   // False when the lists are ambiguous, or the curve goes on for ever.
   bool find_ends() {
+    if (kind_ == int_state_on_blank) drop_touches_with_boundaries();
     bool ambiguous = false;
     cap_find_ffis(state_->position(), among_crossings(start_param()), path(), chosen_.direction, lists_, ambiguous,
                   end_tolerance_);

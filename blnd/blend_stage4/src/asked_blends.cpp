@@ -1,3 +1,4 @@
+#include <array>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -286,6 +287,16 @@ void reject_run_over(std::vector<asked_blend> const& request, changed_faces cons
 
 bool is_ring(asked_blend const& asked) { return asked.end_points.start == asked.end_points.end; }
 
+// A ring has no middle, and the land may be too narrow just there.
+bool is_in_place_elsewhere(std::vector<asked_blend> const& request, changed_faces const& changed,
+                           asked_blend const& ring) {
+  return std::ranges::all_of(std::array{0.0, 0.25, 0.75}, [&](double share) {
+    std::optional<asked_section> const at = section_of(ring, ring.blend_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(ring, *at) : std::nullopt;
+    return place && blend_trial(request, changed, ring, *at, *place).is_in_place();
+  });
+}
+
 void reject_unless_made_at(double share, std::vector<asked_blend> const& request, changed_faces const& changed,
                            asked_blend const& asked) {
   if (asked.blend_range.empty()) return;
@@ -298,8 +309,9 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   if (trial && trial->is_in_place()) return;
   bool const in_the_middle = share == 0.5;  // where the blend alone must be
   bool const has_no_place = at && !place && asked.kind == asked_blend::shape::round && !asked.varies();
-  if (is_left_sharp(asked, root) || (in_the_middle && trial && !trial->is_excused()) ||
-      (in_the_middle && has_no_place && is_left_out(changed, asked, *at)))
+  bool const is_missing = in_the_middle && trial && !trial->is_excused() &&
+                          !(is_ring(asked) && is_in_place_elsewhere(request, changed, asked));
+  if (is_left_sharp(asked, root) || is_missing || (in_the_middle && has_no_place && is_left_out(changed, asked, *at)))
     reject(root);
 }
 

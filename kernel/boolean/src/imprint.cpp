@@ -72,6 +72,9 @@ class imprinter {
       return !kept ? 0 : *kept ? weight : -weight;
     };
     for (int i = 0; i < cut_faces_.count(); ++i) split_face_along(static_cast<FACE*>(cut_faces_[i]), drawn_[i], rating);
+    for (std::vector<EDGE*> const& edges : drawn_) {
+      for (EDGE* edge : edges) record_fans_of(edge);
+    }
     return mates;
   }
 
@@ -207,6 +210,13 @@ class imprinter {
     drawn_.resize(cut_faces_.count());
     drawn_[index].push_back(edge);
     return {edge, false};
+  }
+
+  // The vertex may be that of an edge elsewhere, which the graph touches there.
+  static void record_fans_of(EDGE* drawn) {
+    for (VERTEX* vertex : {drawn->start(), drawn->end()}) {
+      if (std::ranges::count(edges_around(vertex), drawn) == 0) vertex->add_edge(drawn);
+    }
   }
 
   body_side side_;
