@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/src/far_edge_ball.hpp"
 #include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
@@ -132,6 +133,28 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
   return true;
 }
 
+// Leaves the whole chain to a ball that rests on a far edge, where there is one.
+void switch_to_far_edge(blend_seq const& seq) {
+  if (!balls_may_outgrow_the_faces_beside_some_edges()) return;
+  ATT_BL_ENT_ENT* const ball = ball_on_far_edge(seq);
+  if (!ball) return;
+  if (ball->parent_seq()) ball->parent_seq()->from_retry = true;
+  graph_impl_atts& atts = *seq.graph->imp_atts(&seq);
+  for (ENTITY* entry : ENTITY_LIST(atts.pending)) {
+    auto* const blend = entity_cast<ATTRIB_BLEND>(entry);
+    auto const* const joint = entity_cast<ATTRIB_VBLEND>(blend);
+    if (is_ATTRIB_FFBLEND(blend)) {
+      blend->suspend();
+      blend->set_error_mess(BL_NARROW_SUPPORT);
+    } else if (joint && joint->bi_blend() && !blend->primary()) {
+      atts.remove_imp_att(blend);
+      blend->lose();
+    }
+  }
+  atts.add_imp_att(ball);
+  ball->set_primary(false);
+}
+
 sheet_faces_result make_entry(ENTITY_LIST const& list, int index, blend_seq* seq, blend1_data& data, BODY* sheet) {
   QEL_TRACE(blend1_module_header, 10,
             "\n\n***************************************\ninspecting item %d in list of length %d ", index,
@@ -187,7 +210,7 @@ walk_end follow_graph(blend1_data& data, BODY* sheet) {
   for (bool const reordered : {false, true}) {
     for (blend_seq* seq = graph->seqs; seq; seq = seq->next) {
       if (seq->needs_reorder() != reordered) continue;
-      if (reordered) preprocess_reorder_sequence(seq, data, false);
+      reordered ? preprocess_reorder_sequence(seq, data, false) : switch_to_far_edge(*seq);
       last = make_all(graph->imp_atts(seq)->pending, seq, data, sheet);
       if (last.failed()) break;
     }

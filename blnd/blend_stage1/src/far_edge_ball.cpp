@@ -1,0 +1,113 @@
+#include "blnd/blend_stage1/src/far_edge_ball.hpp"
+
+#include <cmath>
+#include <vector>
+
+#include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/src/resting_ball.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+// The rounds of the chain; none unless one ball can make them all.
+std::vector<ATTRIB_CONST_ROUND*> rounds_of_one_ball(blend_seq const& seq) {
+  std::vector<ATTRIB_CONST_ROUND*> rounds;
+  for (blend_edge const* member : seq.edges()) {
+    auto* const round = entity_cast<ATTRIB_CONST_ROUND>(find_ffblend_attrib(member->edge));
+    bool const fits = round && !round->suspended() && !has_stop(*round) && round->bl_how() == bl_how_default &&
+                      round->n_sheet_faces() == 0 &&
+                      (rounds.empty() || std::abs(round->radius() - rounds.front()->radius()) < QELresabs);
+    if (!fits) return {};
+    rounds.push_back(round);
+  }
+  return rounds;
+}
+
+// On which sides the ball is past the face at that share of the edge.
+left_and_right<bool> is_past_faces(ATTRIB_FFBLEND* round, double share) {
+  QELposition centre;
+  point_face_containment left, right;
+  if (!find_ff_spine(round, round->v_param_range().interpolate(share), centre, left, right)) return {false, false};
+  return {left == point_outside_face, right == point_outside_face};
+}
+
+constexpr double middle = 0.5, close_to_start = 0.05, close_to_end = 0.95;
+
+// Whether it is so all along, on one side.
+bool is_past_a_face(ATTRIB_FFBLEND* round) {
+  left_and_right<bool> past{true, true};
+  for (double const share : {middle, close_to_start, close_to_end}) {
+    left_and_right<bool> const here = is_past_faces(round, share);
+    past = {past.left && here.left, past.right && here.right};
+    if (!past.left && !past.right) return false;
+  }
+  return true;
+}
+
+// Else the ball would touch its faces from some edge to the end of the chain, however large it is.
+bool is_past_a_face_at_both_ends(blend_seq const& seq) {
+  auto const is_past = [](blend_edge const* member, bool at_end) {
+    bool const at_edge_end = at_end == (member->sense == FORWARD);
+    auto const here = is_past_faces(find_ffblend_attrib(member->edge), at_edge_end ? close_to_end : close_to_start);
+    return here.left || here.right;
+  };
+  return is_past(seq.first, false) && is_past(seq.last, true);
+}
+
+// Whether the face goes on beyond an end of the edge, on the other side of it, where no ball is too wide for it.
+bool widens_beyond(EDGE const* edge, FACE const* face) {
+  COEDGE const* const side = edge->coedge()->face() == face ? edge->coedge() : edge->coedge()->partner();
+  if (!side || side->face() != face) return false;
+  auto const turns_out = [](COEDGE const* before, COEDGE const* after) {
+    return dot(cross(coedge_end_dir(before), coedge_start_dir(after)), coedge_end_norm(before)) < -QELresnor;
+  };
+  return turns_out(side->previous(), side) || turns_out(side, side->next());
+}
+
+bool share_a_vertex(EDGE const* a, EDGE const* b) {
+  return a->start() == b->start() || a->start() == b->end() || a->end() == b->start() || a->end() == b->end();
+}
+
+// The edge on which the ball rests, if the other support is a face, and that edge lies away from the blended one.
+EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, ATTRIB_FFBLEND const* round) {
+  support_entity const* const first = ball->support_chain();
+  if (!first || !first->next()) return nullptr;
+  ENTITY* const one = first->entity;
+  ENTITY* const other = first->next()->entity;
+  EDGE* const edge = entity_cast<EDGE>(is_EDGE(one) ? one : other);
+  bool const is_far = edge && is_FACE(is_EDGE(one) ? other : one) && !bl_edge_mid_smooth(edge) &&
+                      !share_a_vertex(edge, round->blended_edge());
+  return is_far ? edge : nullptr;
+}
+
+}  // namespace
+
+ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq const& seq) {
+  if (seq.first == seq.last || seq.closed()) return nullptr;
+  ATT_BL_ENT_ENT* found = nullptr;
+  for (ATTRIB_CONST_ROUND* round : rounds_of_one_ball(seq)) {
+    if (!is_past_a_face(round)) continue;
+    if (!found && !is_past_a_face_at_both_ends(seq)) return nullptr;
+    ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
+    EDGE const* const far = ball ? far_edge_of(ball, round) : nullptr;
+    if (far && !found) {
+      found = ball;
+    } else if (ball) {
+      ball->lose();
+    }
+    if (far && (widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face()))) {
+      found->lose();
+      return nullptr;
+    }
+  }
+  return found;
+}
+
+}  // namespace qel
