@@ -43,6 +43,25 @@ bool keeps_corner_on(std::vector<FACE*> const& made, support_entity const* suppo
   });
 }
 
+// Whether the blend that was made before this one still has its spring on that side, and they meet in a cross edge. The
+// cap at the end of this one has then gone on across the other.
+bool goes_on_in_neighbour(std::vector<FACE*> const& made, support_entity const* support) {
+  auto const keeps_side = [&](FACE const* neighbour) {
+    return std::ranges::any_of(coedges_of(neighbour), [&](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      return segment && segment->spring() && !segment->cap() && segment->support()->reversed == support->reversed;
+    });
+  };
+  return std::ranges::any_of(made, [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
+      return segment && segment->cross() && !segment->cap() && beyond && beyond->geometry() &&
+             std::ranges::find(made, beyond) == made.end() && keeps_side(beyond);
+    });
+  });
+}
+
 bool keeps_spring_at(std::vector<FACE*> const& made, support_entity const* support, double t) {
   QELposition const point = support->point_curve->eval_position(t);
   return std::ranges::any_of(made, [&](FACE const* face) {
@@ -82,7 +101,7 @@ std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, supp
   if (middle_of_spring(made, lost)) std::swap(lost, kept);
   std::optional<double> const v = middle_of_spring(made, kept);
   if (v && lost->point_curve && lost->point_curve->cur() && !middle_of_spring(made, lost) &&
-      !keeps_corner_on(made, lost))
+      !keeps_corner_on(made, lost) && !goes_on_in_neighbour(made, lost))
     return lost_spring{lost, lost->point_curve->eval_position(*v), kept->point_curve->eval_position(*v)};
   std::optional<lost_spring> const part = find_lost_part(made, lost, kept);
   return part ? part : find_lost_part(made, kept, lost);
