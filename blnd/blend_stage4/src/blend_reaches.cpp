@@ -100,6 +100,17 @@ bool is_past_an_end(asked_blend const& asked, QELposition const& point, double r
   });
 }
 
+// A blend takes or fills only what lies on the same side of its two supports as its ball. What stands on a plane face of a
+// convex edge, or is sunk into one of a concave edge, stays, unless it goes as a whole.
+bool is_across_a_support(asked_blend const& asked, QELposition const& point) {
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  return at && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           if (!is_PLANE(asked.supports[side])) return false;
+           surface_foot const foot = foot_on_support(asked, *at, side, point);
+           return dot(point - foot.point, foot.normal) < -QELresfit;
+         });
+}
+
 // What the edges of a request and their ends lie on. Most blends take nothing else away.
 class own_geometry {
  public:
@@ -338,8 +349,11 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> c
   for (auto const& [point, tolerant] : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
     double const tolerance = tolerant ? QELresfit : least_change_;
-    if (!include_beside(point) && !is_on_body(reaches_.front().blend->body, point, tolerance) &&
-        !(include_past_an_end(point) && include_under_new_faces(point)))
+    bool const is_out_of_reach = std::ranges::all_of(
+        reaches_, [&](reach const& each) { return is_across_a_support(*each.blend, point); });
+    if ((is_out_of_reach || !include_beside(point)) &&
+        !is_on_body(reaches_.front().blend->body, point, tolerance) &&
+        (is_out_of_reach || !(include_past_an_end(point) && include_under_new_faces(point))))
       return point;
   }
   return std::nullopt;
