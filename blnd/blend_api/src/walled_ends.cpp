@@ -21,6 +21,13 @@ namespace qel {
 
 namespace {
 
+// Whether the face is a plane, or the outside of a cylinder.
+bool is_plain_wall(FACE const* face, QELposition const& on_face) {
+  if (is_PLANE(face->geometry())) return true;
+  surface const& shape = face->geometry()->equation();
+  return is_cylinder(&shape) && dot(sg_get_face_normal(face, on_face), on_face - as<cone>(shape).base.centre) > 0.0;
+}
+
 FACE* low_wall_at(EDGE const* edge, blend_end end) {
   constexpr std::size_t at_plain_end = 3;
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
@@ -32,18 +39,22 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
   };
   if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
   for (FACE* face : faces_around(vertex)) {
-    if (std::ranges::count(faces_of(edge), face) > 0 || !is_PLANE(face->geometry())) continue;
+    if (std::ranges::count(faces_of(edge), face) > 0 || !is_plain_wall(face, vertex->position())) continue;
     if (dot(sg_get_face_normal(face, vertex->position()), inwards) > QELresnor) return face;
   }
   return nullptr;
 }
 
-// A block that holds all of the body in front of the wall.
+double reach_round(BODY const* body) {
+  QELbox const box = get_body_box(body);
+  return 2.0 * (box.high() - box.low()).len();
+}
+
+// A block that holds all of the body in front of the plane wall.
 BODY* make_front(FACE const* face, BODY const* body) {
   QELposition const on_wall = coedge_mid_pos(face->loop()->start());
   plane const wall(on_wall, sg_get_face_normal(face, on_wall));
-  QELbox const box = get_body_box(body);
-  double const reach = 2.0 * (box.high() - box.low()).len();
+  double const reach = reach_round(body);
   QELunit_vector const up = any_perpendicular(wall.normal), across = normalise(cross(wall.normal, up));
   std::vector<QELposition> corners;
   for (double const ahead : {0.0, reach}) {
@@ -55,6 +66,14 @@ BODY* make_front(FACE const* face, BODY const* body) {
   BODY* const front = make_hull(corners);
   place_like(front, body);
   return front;
+}
+
+// All that lies behind the wall of a cylinder.
+BODY* make_core(cone const& wall, BODY const* body) {
+  QELvector const reach = reach_round(body) * wall.base.normal;
+  BODY* const core = make_cylinder(wall.base.centre - reach, wall.base.centre + reach, wall.base.major_axis_length());
+  place_like(core, body);
+  return core;
 }
 
 }  // namespace
@@ -70,8 +89,11 @@ ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
-    for (FACE const* wall : low_walls_ending(blended).array<FACE>())
-      check_outcome(api_intersect(make_front(wall, body), copy));
+    for (FACE const* wall : low_walls_ending(blended).array<FACE>()) {
+      check_outcome(is_PLANE(wall->geometry())
+                        ? api_intersect(make_front(wall, body), copy)
+                        : api_subtract(make_core(as<cone>(wall->geometry()->equation()), body), copy));
+    }
   });
 }
 

@@ -1,7 +1,8 @@
-// A convex edge that ends at a wall which is lower than its round, such as the side of a gusset.
+// A convex edge that ends at a wall which is lower than its round, such as the side of a gusset or
+// the rim of a flange.
 //
-// The ball would roll on over the wall. So the round is made on the part of the body on this side of the wall's plane,
-// and what it takes away there is cut off the body.
+// The ball would roll on over the wall. So the round is made on the part of the body on this side of the wall's plane
+// or cylinder, and what it takes away there is cut off the body.
 #pragma once
 
 #include <functional>

@@ -171,11 +171,28 @@ void take_gaps(asked_blend& asked, EDGE const* edge) {
     asked.has_gap[side] = face_ends_before(own[side], place->contacts[side]);
 }
 
+void take_standing(asked_blend& asked, EDGE const* edge) {
+  if (edge->start() == edge->end()) return;
+  plane_supports const supports(asked);
+  for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+    for (EDGE const* wing : edges_around(vertex)) {
+      if (wing == edge || !wing->geometry() || find<ATTRIB_BLEND>(wing)) continue;
+      for (double const share : {0.1, 0.5}) {
+        double const from_start = wing->start() == vertex ? share : 1.0 - share;
+        QELposition const point = edge_param_pos(wing, wing->param_range().interpolate(from_start));
+        if (supports.hide(point, 0.1 * distance(point, vertex->position()) + QELresfit))
+          asked.standing.push_back(point);
+      }
+    }
+  }
+}
+
 // False also where there is no blend to be made.
 bool take_request(asked_blend& asked, EDGE const* edge) {
   asked.path = edge->geometry();
   if (!asked.path || !take_size(asked, edge) || !take_surroundings(asked, edge)) return false;
   take_gaps(asked, edge);
+  take_standing(asked, edge);
   return true;
 }
 
@@ -184,6 +201,7 @@ std::optional<asked_blend> moved_to(EDGE const* edge, asked_blend const& asked) 
   if (asked.kind == asked_blend::shape::other || asked.varies() || asked.sizes.left != asked.sizes.right)
     return std::nullopt;
   asked_blend moved = asked;
+  moved.standing.clear();
   moved.path = edge->geometry();
   take_ends(moved, edge, {});
   return take_surroundings(moved, edge) ? std::optional(moved) : std::nullopt;

@@ -85,6 +85,20 @@ std::optional<asked_section> section_of(asked_blend const& asked, double t) {
   return at;
 }
 
+plane_supports::plane_supports(asked_blend const& asked) {
+  if (!is_PLANE(asked.supports.left) && !is_PLANE(asked.supports.right)) return;
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  if (!at) return;
+  root_ = at->root;
+  for (blend_side const side : {left_side, right_side}) {
+    if (is_PLANE(asked.supports[side])) normal_[side] = foot_on_support(asked, *at, side, root_).normal;
+  }
+}
+
+bool plane_supports::hide(QELposition const& point, double margin) const {
+  return dot(point - root_, normal_.left) < -margin || dot(point - root_, normal_.right) < -margin;
+}
+
 bool is_convex(asked_blend const& asked) {
   std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
   return at && (at->facing.left < 0.0) != asked.left_reversed;

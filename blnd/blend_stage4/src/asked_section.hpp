@@ -28,6 +28,8 @@ struct asked_blend {
   };
 
   BODY const* body = nullptr;
+  // On edges that leave its ends across a plane support, as the foot of a wall does.
+  std::vector<QELposition> standing;
   shape kind = shape::other;
   bool perhaps_by_offsets = false;  // of a chamfer that is sized from the edge
   left_and_right<double> sizes;     // of a round whose radius varies, the least
@@ -79,6 +81,18 @@ std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, as
 
 // How far from its edge the blend touches the two surfaces; infinite where its size is not known.
 double width_at(asked_blend asked, double t);
+
+// The plane supports of a blend. It takes or fills nothing on the far side of them from its ball: what stands on a face
+// of a convex edge, or is sunk into one of a concave edge, stays, unless it goes as a whole.
+class plane_supports {
+ public:
+  explicit plane_supports(asked_blend const& asked);
+  bool hide(QELposition const& point, double margin) const;
+
+ private:
+  QELposition root_;
+  left_and_right<QELvector> normal_;  // towards the ball; null for other surfaces
+};
 
 // Whether the blend may take a point away from beside its edge.
 bool may_reach(asked_blend const& asked, QELposition const& point, double allowance = 1.0);

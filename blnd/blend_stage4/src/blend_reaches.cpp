@@ -100,17 +100,6 @@ bool is_past_an_end(asked_blend const& asked, QELposition const& point, double r
   });
 }
 
-// A blend takes or fills only what lies on the same side of its two supports as its ball. What stands on a plane face of a
-// convex edge, or is sunk into one of a concave edge, stays, unless it goes as a whole.
-bool is_across_a_support(asked_blend const& asked, QELposition const& point) {
-  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
-  return at && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
-           if (!is_PLANE(asked.supports[side])) return false;
-           surface_foot const foot = foot_on_support(asked, *at, side, point);
-           return dot(point - foot.point, foot.normal) < -QELresfit;
-         });
-}
-
 // What the edges of a request and their ends lie on. Most blends take nothing else away.
 class own_geometry {
  public:
@@ -285,9 +274,12 @@ class blend_reaches {
   struct reach {
     asked_blend const* blend;
     double distance;
+    plane_supports supports;
   };
 
   bool include_beside(QELposition const& point) const;
+  // Whether one of the blends beside the point may take it; none where there are none.
+  std::optional<bool> is_taken_beside(QELposition const& point) const;
   bool include_past_an_end(QELposition const& point) const;
   bool include_under_new_faces(QELposition const& point) const;
 
@@ -311,7 +303,7 @@ blend_reaches::blend_reaches(std::vector<asked_blend> const& request) : least_ch
     known_ = farthest > 0.0;
     if (!known_) return;
     if (widens) farthest *= widening;
-    reaches_.push_back({&asked, allowance * farthest + longest_setback(asked)});
+    reaches_.push_back({&asked, allowance * farthest + longest_setback(asked), plane_supports(asked)});
     boxes.push_back(enlarge_box(asked.path->equation().bound(asked.edge_range), reaches_.back().distance));
   }
   near_edges_ = box_tree(boxes);
@@ -320,6 +312,17 @@ blend_reaches::blend_reaches(std::vector<asked_blend> const& request) : least_ch
 bool blend_reaches::include_beside(QELposition const& point) const {
   return std::ranges::any_of(near_edges_.overlapping(QELbox(point, point)),
                              [&](int i) { return is_beside(*reaches_[i].blend, point, reaches_[i].distance); });
+}
+
+std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point) const {
+  std::optional<bool> taken;
+  for (int i : near_edges_.overlapping(QELbox(point, point))) {
+    auto const& [blend, distance, supports] = reaches_[i];
+    if (!is_beside(*blend, point, distance)) continue;
+    taken = !supports.hide(point, QELresfit);
+    if (*taken) break;
+  }
+  return taken;
 }
 
 bool blend_reaches::include_past_an_end(QELposition const& point) const {
@@ -336,7 +339,7 @@ bool blend_reaches::include_under_new_faces(QELposition const& point) const {
       corners.push_back(edge_param_pos(edge, edge->param_range().interpolate(share)));
   }
   double farthest = 0.0;
-  for (auto const& [blend, distance] : reaches_) {
+  for (auto const& [blend, distance, supports] : reaches_) {
     farthest = std::max(farthest, distance);
     for (double const share : along_an_edge)
       corners.push_back(blend->path->equation().eval_position(blend->edge_range.interpolate(share)));
@@ -349,12 +352,9 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> c
   for (auto const& [point, tolerant] : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
     double const tolerance = tolerant ? QELresfit : least_change_;
-    bool const is_out_of_reach = std::ranges::all_of(
-        reaches_, [&](reach const& each) { return is_across_a_support(*each.blend, point); });
-    if ((is_out_of_reach || !include_beside(point)) &&
-        !is_on_body(reaches_.front().blend->body, point, tolerance) &&
-        (is_out_of_reach || !(include_past_an_end(point) && include_under_new_faces(point))))
-      return point;
+    std::optional<bool> const taken = is_taken_beside(point);
+    if (taken.value_or(false) || is_on_body(reaches_.front().blend->body, point, tolerance)) continue;
+    if (taken || !(include_past_an_end(point) && include_under_new_faces(point))) return point;
   }
   return std::nullopt;
 }
@@ -384,6 +384,20 @@ std::optional<QELposition> place_of_chamfer_without_rest(std::vector<asked_blend
   return std::nullopt;
 }
 
+// The wall at which an edge ends may be lower than the ball, which would take all that is behind it, too.
+std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> const& request) {
+  double const tolerance = least_change(request);
+  for (asked_blend const& asked : request) {
+    for (QELposition const& point : asked.standing) {
+      auto const may_take = [&](asked_blend const& other) {
+        return may_reach(other, point, allowance) && !plane_supports(other).hide(point, QELresfit);
+      };
+      if (!is_on_body(asked.body, point, tolerance) && std::ranges::none_of(request, may_take)) return point;
+    }
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request) {
@@ -396,6 +410,9 @@ std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& req
     if (std::optional<QELposition> const place = place_of_chamfer_without_rest(request)) return place;
   }
   if (std::optional<QELposition> const place = edge_lost_across_a_gap(request, own)) return place;
+  if (!removes_features) {
+    if (std::optional<QELposition> const place = place_lost_behind_an_end(request)) return place;
+  }
   blend_reaches const reaches(request);
   if (std::optional<QELposition> const lost = reaches.first_beyond(places)) return lost;
   return reaches.first_made_beyond();
