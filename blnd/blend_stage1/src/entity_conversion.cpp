@@ -530,6 +530,34 @@ int score(bl_containment a, bl_containment b) {
   return 0;
 }
 
+// A stretch along the springs on which neither comes to its support, or leaves it.
+struct steady_stretch {
+  QELinterval range;
+  bl_containment own;
+  bl_containment other;
+};
+
+std::vector<steady_stretch> steady_stretches(support_entity const& support) {
+  std::vector<steady_stretch> stretches;
+  blend_int const* own = support.first_int();
+  blend_int const* other = support.neighbour()->first_int();
+  while (own && other && own->next() && other->next()) {
+    double const own_end = own->next()->param(), other_end = other->next()->param();
+    QELinterval const common(interval_finite, std::max(own->param(), other->param()), std::min(own_end, other_end));
+    if (common.length() > QELresabs) {
+      steady_stretch const* const last = stretches.empty() ? nullptr : &stretches.back();
+      if (last && last->own == own->after() && last->other == other->after()) {
+        stretches.back().range |= common;
+      } else {
+        stretches.push_back({common, own->after(), other->after()});
+      }
+    }
+    if (own_end <= common.end_pt() + QELresabs) own = own->next();
+    if (other_end <= common.end_pt() + QELresabs) other = other->next();
+  }
+  return stretches;
+}
+
 // The middles of the stretches of the edge where the blend touches its faces, best first. Among equals the one nearest
 // to the middle of the edge leads, and then the first: rounding must not choose between two ends that are alike.
 std::vector<double> touched_params(support_entity const& support, param_map const& map, QELinterval const& edge_range) {
@@ -539,25 +567,12 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
     int points;
   };
   std::vector<touch> touches;
-  blend_int const* own = support.first_int();
-  blend_int const* other = support.neighbour()->first_int();
-  auto const unchanged = [](blend_int const* contact) {
-    return contact->before() == contact->after() && contact->next();
-  };
-  while (own && other && own->next() && other->next()) {
-    blend_int const* own_end = own->next();
-    blend_int const* other_end = other->next();
-    while (unchanged(own_end) && unchanged(other_end)) {
-      own_end = own_end->next();
-      other_end = other_end->next();
-    }
-    QELinterval stretch(own->param(), own_end->param());
+  for (steady_stretch const& steady : steady_stretches(support)) {
+    QELinterval stretch = steady.range;
     stretch += reduce_to_range(wanted, map.turn, stretch.mid_pt()) - stretch.mid_pt();
     stretch &= wanted;
-    int const points = score(own->after(), other->after());
+    int const points = score(steady.own, steady.other);
     if (points > 0 && !stretch.empty()) touches.push_back({map.to_edge(stretch.mid_pt()), points});
-    own = own_end;
-    other = other_end;
   }
   auto const steps_from_middle = [&](double t) {
     return std::llround(std::fabs(t - edge_range.mid_pt()) / (QELresfit * edge_range.length()));
