@@ -713,6 +713,16 @@ ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* body, QELposition c
   return round ? new ATT_BL_CR(body, map_cvxty(att->cvxty()), centre, round->radius()) : nullptr;
 }
 
+// What a ball rests on there may be a support of what lies beyond that end.
+bool is_close_to_an_end(ATTRIB_FFBLEND& att, double t) {
+  constexpr double close = 0.04;
+  if (!is_ATTRIB_CONST_ROUND(&att) || !sections_close_to_an_end_come_last() || att.blended_edge()->closed())
+    return false;
+  QELinterval const range = att.v_param_range();
+  double const share = (t - range.start_pt()) / range.length();
+  return share <= close || share >= 1.0 - close;
+}
+
 }  // namespace
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
@@ -723,7 +733,15 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   QELposition centre;
   if (param) {
     find_ee_ents(*param, first, second, centre);
-    if (is_foot(*this, first) || is_foot(*this, second)) pass_obstacles(*this, first, second, centre);
+    if (is_foot(*this, first) || is_foot(*this, second)) {
+      pass_obstacles(*this, first, second, centre);
+    } else if (is_close_to_an_end(*this, *param)) {
+      // It may touch the last bit of a face there that has a foot all along.
+      left_and_right<ENTITY*> on;
+      QELposition there;
+      find_ee_ents(on.left, on.right, there);
+      if (is_foot(*this, on.left) || is_foot(*this, on.right)) first = on.left, second = on.right, centre = there;
+    }
   } else {
     find_ee_ents(first, second, centre);
   }
@@ -768,14 +786,7 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   if (narrow_supports_show_in_the_proto_face()) {
     for (double const share : {0.05, 0.95}) params.push_back(range.interpolate(share));
   }
-  // Close to an end of the edge, it may be a support of what lies beyond that end.
-  if (is_ATTRIB_CONST_ROUND(this) && sections_close_to_an_end_come_last()) {
-    constexpr double close = 0.04;
-    std::ranges::stable_partition(params, [&](double t) {
-      double const share = (t - range.start_pt()) / range.length();
-      return blended_edge()->closed() || (share > close && share < 1.0 - close);
-    });
-  }
+  std::ranges::stable_partition(params, [&](double t) { return !is_close_to_an_end(*this, t); });
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
   pass_obstacles(*this, first, second, centre);
