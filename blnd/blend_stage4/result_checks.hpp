@@ -12,9 +12,12 @@
 // `asked_blends` before its first attempt, which makes each attempt and holds it against that.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_util_init/run_record.hpp"
+#include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -35,6 +38,9 @@ enum class chamfer_sizes { from_edge, either };
 
 // How far from its edge the marked blend touches the two surfaces; infinite where nothing tells.
 double reach_of_blend(EDGE const* edge);
+// Where the marked blend touches the two surfaces, beside the place of the edge's curve with that parameter. None where
+// nothing tells.
+std::optional<left_and_right<QELposition>> contacts_of_blend(EDGE const* edge, double t);
 
 // What the marked edges of a list ask for, in a form that outlives them and their marks.
 class asked_blends {

@@ -9,6 +9,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/closed_gaps.hpp"
+#include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
@@ -301,6 +302,15 @@ class marked_blends {
   bool may_rest_on_notched_edge() const {
     return may_reshape_ && is_solid_body(body_) && rests_on_notched_edge(entities_);
   }
+  bool reach_fillets() const {
+    return may_reshape_ && edges_are_blended_in_one_piece() && is_solid_body(body_) &&
+           !stretches_at_fillets(entities_).empty();
+  }
+  run_record run_up_to_fillets() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_up_to_fillets(body_, entities_, fix_part); });
+  }
+
   // Otherwise the ball would rest on the bottom of the notch, all along.
   bool may_fill_up_to_notched_edge() const {
     return may_reshape_ && is_solid_body(body_) && blends_rest_beside_notches() && fills_up_to_notched_edge(entities_);
@@ -401,6 +411,7 @@ class marked_blends {
 constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
+    {"up to fillets first", &marked_blends::reach_fillets, &marked_blends::run_up_to_fillets},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},

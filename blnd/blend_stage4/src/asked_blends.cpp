@@ -19,6 +19,7 @@
 #include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
@@ -333,6 +334,15 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
     reject(root);
 }
 
+// Caps may have left out a part of a rim, such as that before an arm on the wall of a hub.
+void reject_sharp_parts(asked_blend const& asked) {
+  constexpr int samples = 8;
+  for (int i = 0; i < samples; ++i) {
+    QELposition const place = asked.path->equation().eval_position(asked.blend_range.interpolate((i + 0.3) / samples));
+    if (is_left_sharp(asked, place)) reject(place);
+  }
+}
+
 struct change_beyond {
   blend_message message;
   QELposition place;
@@ -434,7 +444,10 @@ void asked_blends::reject_unless_made() const {
     reject_meeting_stops(asked);
     reject_run_over(blends_, changed, asked);
     reject_unless_made_at(0.5, blends_, changed, asked);
-    if (is_ring(asked)) continue;
+    if (is_ring(asked)) {
+      if (edges_are_blended_in_one_piece()) reject_sharp_parts(asked);
+      continue;
+    }
     for (blend_end const end : {at_start, at_end}) {
       // A wall that leans over the blend leaves the edge there.
       if (lean_of_stop(asked, end) > 0.0) continue;
@@ -470,6 +483,14 @@ double reach_of_blend(EDGE const* edge) {
     farthest = std::max(farthest, place->reach_from(at->root));
   }
   return farthest;
+}
+
+std::optional<left_and_right<QELposition>> contacts_of_blend(EDGE const* edge, double t) {
+  asked_blend asked;
+  if (!take_request(asked, edge)) return std::nullopt;
+  std::optional<asked_section> const at = section_of(asked, t);
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  return place ? std::optional(place->contacts) : std::nullopt;
 }
 
 }  // namespace qel

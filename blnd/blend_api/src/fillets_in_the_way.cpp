@@ -1,0 +1,188 @@
+#include "blnd/blend_api/src/fillets_in_the_way.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+
+#include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr double square = 90.0;
+
+// A single convex edge with a constant round that nothing stops.
+EDGE* lone_convex_edge(ENTITY_LIST const& blended) {
+  EDGE* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
+  ATTRIB_CONST_ROUND const* const round = edge ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
+  if (!round || !edge->geometry() || blend_edge_convexity(edge) != convex_edge_class) return nullptr;
+  bool const has_stop = stop_angle_at(*round, at_start) > 0.0 || stop_angle_at(*round, at_end) > 0.0;
+  return has_stop ? nullptr : edge;
+}
+
+// Whether the face is hollow there, and bends more tightly than the ball.
+bool is_fillet(FACE const* face, QELposition const& at, double radius) {
+  surface_foot const foot = face->geometry()->equation().find_foot(at, NULL_REF, {.curvatures = true});
+  double const outwards = face->sense() == FORWARD ? 1.0 : -1.0;
+  return std::ranges::any_of(foot.curvatures.curvature, [&](double bend) { return outwards * bend * radius < -1.0; });
+}
+
+class fillet_search {
+ public:
+  explicit fillet_search(EDGE const* edge)
+      : edge_(edge),
+        radius_(find<ATTRIB_CONST_ROUND>(edge)->radius()),
+        path_(edge->geometry()->equation()),
+        range_(edge->curve_range()) {}
+
+  std::vector<QELinterval> stretches() const {
+    std::vector<QELinterval> found;
+    double const reach = reach_of_blend(edge_);
+    if (!std::isfinite(reach)) return found;
+    QELbox const region = enlarge_box(get_edge_box(edge_), reach);
+    for (blend_side const side : {left_side, right_side}) {
+      for (COEDGE const* coedge : coedges_near(face_on(side), [&](QELbox const& box) { return box && region; })) {
+        std::optional<double> const t = place_before(coedge, side);
+        if (t && std::ranges::none_of(found, [&](QELinterval const& known) { return covers(known, *t); }))
+          found.emplace_back(interval_finite, end_of_stretch(*t, side, -1.0), end_of_stretch(*t, side, 1.0));
+      }
+    }
+    return found;
+  }
+
+  // The stretch of a rim may lie across the end of its range.
+  bool covers(QELinterval const& stretch, double t) const {
+    double const period = path_.periodic() ? path_.param_period() : 0.0;
+    return std::ranges::any_of(std::array{-period, 0.0, period}, [&](double turn) { return stretch >> (t + turn); });
+  }
+
+ private:
+  bool is_ring() const { return edge_->start() == edge_->end(); }
+  FACE const* face_on(blend_side side) const { return side_coedge(edge_, side)->face(); }
+
+  std::optional<QELposition> contact_at(double t, blend_side side) const {
+    std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge_, t);
+    return contacts ? std::optional((*contacts)[side]) : std::nullopt;
+  }
+
+  // Where the blend reaches beyond the smooth edge of a fillet.
+  std::optional<double> place_before(COEDGE const* coedge, blend_side side) const {
+    EDGE* const edge = coedge->edge();
+    FACE const* const beyond = face_across(coedge);
+    if (edge == edge_ || !beyond || !edge->geometry() || !bl_edge_mid_smooth(edge)) return std::nullopt;
+    if (!is_fillet(beyond, edge->mid_pos(), radius_)) return std::nullopt;
+    for (double const share : {0.5, 0.1, 0.9}) {
+      QELposition const place = edge_param_pos(edge, edge->param_range().interpolate(share));
+      double const t = path_.foot_param(place, range_.mid_pt());
+      if (!is_ring() && !(range_ >> t)) continue;
+      QELposition const root = path_.eval_position(t);
+      std::optional<QELposition> const contact = contact_at(t, side);
+      if (contact && distance(root, place) < distance(root, *contact) - QELresabs) return t;
+    }
+    return std::nullopt;
+  }
+
+  bool has_contact(double t, blend_side side) const {
+    std::optional<QELposition> const contact = contact_at(t, side);
+    return contact && point_in_face(*contact, face_on(side)) != point_outside_face;
+  }
+
+  double end_of_stretch(double t, blend_side side, double direction) const {
+    constexpr int steps = 64, halvings = 40;
+    for (int i = 0; i < steps; ++i) {
+      double next = t + direction * range_.length() / steps;
+      if (!is_ring()) next = range_.clamp(next);
+      if (next == t) break;
+      if (has_contact(next, side)) {
+        for (int j = 0; j < halvings; ++j) {
+          double const middle = 0.5 * (t + next);
+          (has_contact(middle, side) ? next : t) = middle;
+        }
+        return next;
+      }
+      t = next;
+    }
+    return t;
+  }
+
+  EDGE const* edge_;
+  double radius_;
+  curve const& path_;
+  QELinterval range_;
+};
+
+// The joints are the new vertices.
+void split_edge_at(QELposition const& place, ENTITY_LIST& pieces, ENTITY_LIST& joints) {
+  for (EDGE* piece : pieces.array<EDGE>()) {
+    if (same_point(piece->start_pos(), place) || same_point(piece->end_pos(), place)) continue;
+    if (closest_point_on_edge(piece, place).distance > QELresabs) continue;
+    auto* const joint = new VERTEX(new APOINT(place));
+    pieces.add(sg_split_edge_at_vertex(piece, joint));
+    joints.add(joint);
+    return;
+  }
+}
+
+void stop_at(ENTITY_LIST const& joints, EDGE const* piece) {
+  ATTRIB_CONST_ROUND* const round = find<ATTRIB_CONST_ROUND>(piece);
+  for (blend_end const end : {at_start, at_end}) {
+    if (!joints.contains(end == at_start ? piece->start() : piece->end())) continue;
+    ffblend_end stopped = round->end_data(end);
+    stopped.stop_angle = square;
+    round->set_end_data(end, stopped);
+  }
+}
+
+}  // namespace
+
+std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended) {
+  EDGE const* const edge = lone_convex_edge(blended);
+  if (!edge) return {};
+  std::vector<QELinterval> found = fillet_search(edge).stretches();
+  double covered = 0.0;
+  for (QELinterval const& stretch : found) covered += stretch.length();
+  if (covered > (1.0 - QELresfit) * edge->curve_range().length()) found.clear();
+  return found;
+}
+
+void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
+                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  EDGE* const edge = lone_convex_edge(blended);
+  double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
+  fillet_search const search(edge);
+  std::vector<QELinterval> const stretches = stretches_at_fillets(blended);
+  std::unique_ptr<curve> const path = edge->geometry()->equation().make_copy();
+
+  ENTITY_LIST pieces{edge}, joints, beside, before;
+  for (QELinterval const& stretch : stretches) {
+    for (double const t : {stretch.start_pt(), stretch.end_pt()}) split_edge_at(path->eval_position(t), pieces, joints);
+  }
+  for (EDGE* piece : pieces.array<EDGE>()) {
+    double const t = path->foot_param(piece->mid_pos());
+    bool const is_before =
+        std::ranges::any_of(stretches, [&](QELinterval const& stretch) { return search.covers(stretch, t); });
+    (is_before ? before : beside).add(piece);
+  }
+
+  for (ENTITY* piece : before) lose_attribs<ATTRIB_BLEND>(piece);
+  for (EDGE const* piece : beside.array<EDGE>()) stop_at(joints, piece);
+  blend(body, beside);
+  if (std::ranges::any_of(before, &ENTITY::is_lost)) bl_sys_error(BL_UNFIN_SHEET);
+  set_const_rounds(before, radius);
+  blend(body, before);
+}
+
+}  // namespace qel

@@ -1,0 +1,24 @@
+// A convex edge whose round is so wide that it reaches the fillet at the foot of a wall, a boss or an arm.
+//
+// Beside that, the ball rests on the two faces of the edge. Before it, the fillet is where one of the contacts would
+// be, and the ball rests on the fillet. No cap leads from the one to the other. So the round is made piece by piece,
+// with square ends between them.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "kernel/base/interval.hpp"
+
+namespace qel {
+
+class BODY;
+class ENTITY_LIST;
+
+// The parts of a single edge before such fillets, in the parameter of its curve. There are none if they cover all of
+// the edge.
+std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended);
+void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
+                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
+}  // namespace qel
