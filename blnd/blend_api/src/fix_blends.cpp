@@ -308,6 +308,7 @@ class marked_blends {
   }
   run_record run_up_to_fillets() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    squared_ends const stopped;
     return attempt([&] { blend_up_to_fillets(body_, entities_, fix_part); });
   }
 
