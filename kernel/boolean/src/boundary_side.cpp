@@ -141,6 +141,8 @@ struct corner {
 
     // At an apex the two normals differ, and their mean serves for an axis.
     QELunit_vector const axis = normalise(ahead->normal + behind->normal);
+    // Square to that, a curve leaves the face.
+    if (perpendicular_part(probe.direction, axis).is_zero(QELresnor)) return cont_out;
     auto const turn = [&](ray const& to) {
       return angle_between(perpendicular_part(ahead->direction, axis), perpendicular_part(to.direction, axis), axis);
     };
