@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -106,10 +107,17 @@ ATTRIB_FACEINT* remembered(cap_step_face const& owner, cap_step_face const& othe
   return attrib;
 }
 
+// Far out on their extensions, two blends may nearly touch, and have no clear curve in common. The cap then has to lead
+// over other faces.
 surf_surf_list intersect(surface const& first, surface const& second, QELbox const& box,
-                         std::span<help_point const> seeds) {
-  surf_surf_list lines = seeds.empty() ? nullptr : d3_sf_sf_int(first, second, box, QELresfit, seeds);
-  return lines ? std::move(lines) : int_surf_surf(first, second, box);
+                         std::span<help_point const> seeds, bool only_there = false) {
+  surf_surf_list lines;
+  outcome const traced = trap_errors([&] {
+    if (!seeds.empty()) lines = d3_sf_sf_int(first, second, box, QELresfit, seeds);
+    if (!lines && !only_there) lines = int_surf_surf(first, second, box);
+  });
+  if (traced.error_number() != INTERSECT_NO_CONVERGENCE) check_outcome(traced);
+  return lines;
 }
 
 // A ball that rolls on an edge comes to stand still there as it touches a face of that edge. Within the resolution the
@@ -199,7 +207,7 @@ void add_missed_branch(surf_surf_list& lines, surface const& first, surface cons
   if (!same_point(on_first.point, position) || !same_point(on_second.point, position)) return;
   if (cross(on_first.normal, on_second.normal).is_zero(QELresabs)) return;
   help_point const seed{position, on_first.uv, on_second.uv};
-  surf_surf_list found = d3_sf_sf_int(first, second, box, QELresfit, {&seed, 1});
+  surf_surf_list found = intersect(first, second, box, {&seed, 1}, /*only_there=*/true);
   erase_records_if(found, [&](surf_surf_int const& line) { return !passes_by(line); });
   append_records(lines, std::move(found));
 }
