@@ -18,6 +18,7 @@
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1/src/resting_ball.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_proto/narrow_supports.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -641,6 +642,15 @@ bool is_foot(ATTRIB_FFBLEND const& att, ENTITY const* support) {
   return edge && att.convex() && blend_edge_convexity(edge) == concave_edge_class;
 }
 
+// A round that goes on over an older fillet comes down to the floor at the foot of its own wall. That cuts it off, and
+// is nothing to rest on.
+bool ends_at_a_foot(ATTRIB_FFBLEND const& att, ENTITY const* support) {
+  blend_edge const* const member = is_foot(att, support) ? current_blend_edge(att.blended_edge()) : nullptr;
+  return member && member->seq->first != member->seq->last && !member->seq->periodic() &&
+         balls_may_outgrow_the_faces_beside_some_edges() &&
+         touches_sequence(static_cast<EDGE const*>(support), *member->seq);
+}
+
 // Beyond the foot of a rib, the far edge of the face will do as well.
 bool serves_better(ATTRIB_FFBLEND const& att, blend_side side, ENTITY const* found, EDGE const* obstacle) {
   EDGE const* const edge = entity_cast<EDGE>(found);
@@ -746,6 +756,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
     find_ee_ents(first, second, centre);
   }
   if (first == second) return nullptr;
+  if (!param && (ends_at_a_foot(*this, first) || ends_at_a_foot(*this, second))) return nullptr;
   ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
   if (!blend) return nullptr;
 
