@@ -180,7 +180,11 @@ void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
   for (ENTITY* piece : before) lose_attribs<ATTRIB_BLEND>(piece);
   for (EDGE const* piece : beside.array<EDGE>()) stop_at(joints, piece);
   blend(body, beside);
-  if (std::ranges::any_of(before, &ENTITY::is_lost)) bl_sys_error(BL_UNFIN_SHEET);
+  // Those of a rim may have become one.
+  for (ENTITY* piece : before) {
+    if (piece->is_lost()) before.remove(piece);
+  }
+  if (before.empty()) bl_sys_error(BL_UNFIN_SHEET);
   set_const_rounds(before, radius);
   blend(body, before);
 }
