@@ -80,7 +80,7 @@ std::vector<curve_break> size_curve::breaks() const {
   std::vector<curve_break> found;
   for (std::size_t i = 0; i + 1 < trials_.size(); ++i) {
     sized_trial const &a = trials_[i], &b = trials_[i + 1];
-    if (b.removes_a_feature && !a.removes_a_feature) continue;
+    if (b.removes_a_feature && (!a.removes_a_feature || b.face_count < a.face_count)) continue;
     if (b.made && lies_in_a_gap(i)) found.push_back({curve_break::gap, a, b});
     if (a.made && b.made && gap_between(a, b) < same_size &&
         std::abs(b.change - a.change) > least_jump * std::max(a.amount, b.amount))

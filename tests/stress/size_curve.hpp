@@ -21,6 +21,7 @@ struct sized_trial {
   std::string error = {};          // Of a refusal.
   bool may_be_refused = false;     // Also between two sizes that are made.
   bool removes_a_feature = false;  // It warned of that, and the feature was no large part of the body.
+  int face_count = 0;              // Of what is left, to tell whether a larger size removes another one.
 };
 
 // Two sizes next to each other, one of which came out wrong.

@@ -316,6 +316,7 @@ class sized_request {
         get_warnings(), [](int code) { return find_err_ident(code) == std::string("BL_FEATURE_REMOVED"); });
     trial.change = body_mass_properties(copy.get(), accuracy).volume - volume_;
     trial.removes_a_feature = warned && std::abs(trial.change) - trial.nominal < largest_feature * volume_;
+    trial.face_count = static_cast<int>(faces_of(copy.get()).size());
     // Blends of both convexities may make up for each other.
     bool const mixed = std::abs(balance_) < 0.99 * nominal_;
     trial.amount = std::max(std::abs(trial.change), mixed ? trial.nominal / 2 : 0);
