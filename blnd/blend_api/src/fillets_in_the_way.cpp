@@ -56,8 +56,12 @@ class fillet_search {
     for (blend_side const side : {left_side, right_side}) {
       for (COEDGE const* coedge : coedges_near(face_on(side), [&](QELbox const& box) { return box && region; })) {
         std::optional<double> const t = place_before(coedge, side);
-        if (t && std::ranges::none_of(found, [&](QELinterval const& known) { return covers(known, *t); }))
-          found.emplace_back(interval_finite, end_of_stretch(*t, side, -1.0), end_of_stretch(*t, side, 1.0));
+        if (!t || std::ranges::any_of(found, [&](QELinterval const& known) { return covers(known, *t); })) continue;
+        QELinterval const stretch(interval_finite, end_of_stretch(*t, side, -1.0), end_of_stretch(*t, side, 1.0));
+        // The end of a fillet's edge may lie at the end of a stretch, or beside it.
+        auto const is_known = [&](QELinterval const& known) { return covers(stretch, known.mid_pt()); };
+        if (stretch.length() > QELresfit * range_.length() && std::ranges::none_of(found, is_known))
+          found.push_back(stretch);
       }
     }
     return found;
@@ -84,7 +88,7 @@ class fillet_search {
     FACE const* const beyond = face_across(coedge);
     if (edge == edge_ || !beyond || !edge->geometry() || !bl_edge_mid_smooth(edge)) return std::nullopt;
     if (!is_fillet(beyond, edge->mid_pos(), radius_)) return std::nullopt;
-    for (double const share : {0.5, 0.1, 0.9}) {
+    for (double const share : {0.5, 0.1, 0.9, 0.0, 1.0}) {
       QELposition const place = edge_param_pos(edge, edge->param_range().interpolate(share));
       double const t = path_.foot_param(place, range_.mid_pt());
       if (!is_ring() && !(range_ >> t)) continue;
