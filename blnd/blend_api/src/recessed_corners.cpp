@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <utility>
 #include <vector>
@@ -137,18 +139,32 @@ FACE const* face_ending(EDGE const* blended, VERTEX const* end) {
   return found == faces.end() ? nullptr : *found;
 }
 
-// Whether the blend reaches farther from its edge than the first face of a recess, which would else end it.
-bool outgrows(EDGE const* blended, VERTEX const* vertex, COEDGE const* side) {
+// How far the nearest and the farthest point of the other edge lie from the line of the blended one.
+QELinterval distances_from(EDGE const* blended, VERTEX const* vertex, EDGE const* other) {
   constexpr int samples = 8;
+  QELunit_vector const along = blended->start() == vertex ? edge_start_dir(blended) : edge_end_dir(blended);
+  double least = std::numeric_limits<double>::infinity(), greatest = 0.0;
+  for (int i = 0; i <= samples; ++i) {
+    QELposition const point = edge_param_pos(other, other->param_range().interpolate(1.0 * i / samples));
+    double const here = cross(point - vertex->position(), along).len();
+    least = std::min(least, here);
+    greatest = std::max(greatest, here);
+  }
+  return {least, greatest};
+}
+
+// Whether the blend reaches farther from its edge than the first face of the recess, which would else end it, or meets
+// what lies deeper in it from the side.
+bool outgrows(EDGE const* blended, VERTEX const* vertex, recess const& found) {
+  constexpr std::size_t rims_of_a_face = 2;
+  COEDGE const* const side = found.sides.front();
   EDGE const* const rim = (side->start() == vertex ? side->previous() : side->next())->edge();
   if (!rim->geometry()) return false;
-  QELunit_vector const along = blended->start() == vertex ? edge_start_dir(blended) : edge_end_dir(blended);
-  double width = 0.0;
-  for (int i = 0; i <= samples; ++i) {
-    QELposition const point = edge_param_pos(rim, rim->param_range().interpolate(1.0 * i / samples));
-    width = std::max(width, cross(point - vertex->position(), along).len());
-  }
-  return width < reach_of_blend(blended) + QELresabs;
+  double const reach = reach_of_blend(blended) + QELresabs;
+  return distances_from(blended, vertex, rim).end_pt() < reach ||
+         std::ranges::any_of(found.rims | std::views::drop(rims_of_a_face), [&](COEDGE const* deeper) {
+           return deeper->edge()->geometry() && distances_from(blended, vertex, deeper->edge()).start_pt() < reach;
+         });
 }
 
 std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST const& all) {
@@ -157,8 +173,9 @@ std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST 
   if (!face) return std::nullopt;
   for (meeting_place const where : {meeting_place::beyond_both, meeting_place::on_one}) {
     for (COEDGE* coedge : coedges_of(face)) {
-      if ((coedge->start() != vertex && coedge->end() != vertex) || !outgrows(blended, vertex, coedge)) continue;
-      if (auto const found = recess_from(coedge, blend_edge_convexity(blended), where, all)) return found;
+      if (coedge->start() != vertex && coedge->end() != vertex) continue;
+      auto const found = recess_from(coedge, blend_edge_convexity(blended), where, all);
+      if (found && outgrows(blended, vertex, *found)) return found;
     }
   }
   return std::nullopt;
