@@ -22,7 +22,7 @@ namespace {
 constexpr double odd_fraction = 0.4371893;
 constexpr double relative_rounding = 1e-14;
 constexpr std::size_t usual_pieces_per_ring = 12;
-constexpr int constant_probes = 3;
+constexpr int least_voters = 3, most_voters = 9, clear_lead = 2;
 constexpr double shortest_probed = 10.0;  // in tolerances
 constexpr double probe_distance = 0.25;   // in tolerances: inside the thinnest face
 constexpr double least_slope = 0.1;       // of a piece beside a probe, the sine
@@ -199,13 +199,14 @@ void face_domain::fix_constant() {
   constant_ = 1;
   if (longest.empty()) return;
 
-  // A probe can land across a neighbour where the face is very thin, so the longest pieces vote.
-  int const votes = std::min<int>(constant_probes, static_cast<int>(longest.size()));
+  // A probe can land across a neighbour where the face is very thin, so the longest pieces vote until one answer leads.
+  int const votes = longest.size() < least_voters ? 1 : std::min<int>(most_voters, static_cast<int>(longest.size()));
   std::ranges::partial_sort(longest, longest.begin() + votes, std::greater{}, &measured_piece::length);
-  auto const vote = [&](int i) { return winding_left_of(*longest[i].piece, odd_fraction); };
-  int agreed = vote(0);
-  if (votes == constant_probes) {
-    if (int const second = vote(1); second != agreed && second == vote(2)) agreed = second;
+  int agreed = 1, lead = 0;
+  for (int i = 0; i < votes && lead < clear_lead; ++i) {
+    int const answer = winding_left_of(*longest[i].piece, odd_fraction);
+    if (lead == 0) agreed = answer;
+    lead += answer == agreed ? 1 : -1;
   }
   constant_ += 1 - agreed;
 }
