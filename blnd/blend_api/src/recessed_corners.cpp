@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <optional>
-#include <ranges>
 #include <span>
 #include <utility>
 #include <vector>
@@ -139,32 +137,21 @@ FACE const* face_ending(EDGE const* blended, VERTEX const* end) {
   return found == faces.end() ? nullptr : *found;
 }
 
-// How far the nearest and the farthest point of the other edge lie from the line of the blended one.
-QELinterval distances_from(EDGE const* blended, VERTEX const* vertex, EDGE const* other) {
+// Whether a recess of one face is just the face that ends the blend, which does not reach across it.
+bool is_wide_end(EDGE const* blended, VERTEX const* vertex, recess const& found) {
+  constexpr std::size_t sides_of_one_face = 2;
   constexpr int samples = 8;
-  QELunit_vector const along = blended->start() == vertex ? edge_start_dir(blended) : edge_end_dir(blended);
-  double least = std::numeric_limits<double>::infinity(), greatest = 0.0;
-  for (int i = 0; i <= samples; ++i) {
-    QELposition const point = edge_param_pos(other, other->param_range().interpolate(1.0 * i / samples));
-    double const here = cross(point - vertex->position(), along).len();
-    least = std::min(least, here);
-    greatest = std::max(greatest, here);
-  }
-  return {least, greatest};
-}
-
-// Whether the blend reaches farther from its edge than the first face of the recess, which would else end it, or meets
-// what lies deeper in it from the side.
-bool outgrows(EDGE const* blended, VERTEX const* vertex, recess const& found) {
-  constexpr std::size_t rims_of_a_face = 2;
   COEDGE const* const side = found.sides.front();
   EDGE const* const rim = (side->start() == vertex ? side->previous() : side->next())->edge();
-  if (!rim->geometry()) return false;
-  double const reach = reach_of_blend(blended) + QELresabs;
-  return distances_from(blended, vertex, rim).end_pt() < reach ||
-         std::ranges::any_of(found.rims | std::views::drop(rims_of_a_face), [&](COEDGE const* deeper) {
-           return deeper->edge()->geometry() && distances_from(blended, vertex, deeper->edge()).start_pt() < reach;
-         });
+  if (found.sides.size() > sides_of_one_face) return false;
+  if (!rim->geometry()) return true;
+  QELunit_vector const along = blended->start() == vertex ? edge_start_dir(blended) : edge_end_dir(blended);
+  double width = 0.0;
+  for (int i = 0; i <= samples; ++i) {
+    QELposition const point = edge_param_pos(rim, rim->param_range().interpolate(1.0 * i / samples));
+    width = std::max(width, cross(point - vertex->position(), along).len());
+  }
+  return width > reach_of_blend(blended) + QELresabs;
 }
 
 std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST const& all) {
@@ -175,7 +162,7 @@ std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST 
     for (COEDGE* coedge : coedges_of(face)) {
       if (coedge->start() != vertex && coedge->end() != vertex) continue;
       auto const found = recess_from(coedge, blend_edge_convexity(blended), where, all);
-      if (found && outgrows(blended, vertex, *found)) return found;
+      if (found && !is_wide_end(blended, vertex, *found)) return found;
     }
   }
   return std::nullopt;
