@@ -7,6 +7,7 @@
 
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -165,7 +166,7 @@ std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended) {
 void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   EDGE* const edge = lone_convex_edge(blended);
-  double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
+  double const radius_in_space = find<ATTRIB_CONST_ROUND>(edge)->radius() / scale_from_space(edge);
   fillet_search const search(edge);
   std::vector<QELinterval> const stretches = stretches_at_fillets(blended);
   std::unique_ptr<curve> const path = edge->geometry()->equation().make_copy();
@@ -189,7 +190,7 @@ void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
     if (piece->is_lost()) before.remove(piece);
   }
   if (before.empty()) bl_sys_error(BL_UNFIN_SHEET);
-  set_const_rounds(before, radius);
+  set_const_rounds(before, radius_in_space);
   blend(body, before);
 }
 
