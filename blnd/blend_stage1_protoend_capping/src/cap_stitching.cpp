@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
@@ -7,8 +8,10 @@
 #include "blnd/blend_stage1_protoend_capping/imprint_utilities.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/edge_lines.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/linking.hpp"
 
@@ -28,6 +31,47 @@ slit slit_of(COEDGE const* coedge, bool concave) {
   return {coedge->partner()->partner(), cap_coedge_across(coedge, concave)};
 }
 
+// How a curve leaves a point: where two have one direction, the curvature tells them apart.
+struct departure {
+  QELunit_vector direction;
+  QELvector curvature;
+
+  static departure at_start_of(COEDGE const* coedge) { return {coedge_start_dir(coedge), coedge_start_curv(coedge)}; }
+  static departure back_from_end_of(COEDGE const* coedge) { return {-coedge_end_dir(coedge), coedge_end_curv(coedge)}; }
+};
+
+// Where the cap only touches the boundary of the face, two of its coedges end in one corner. The first of them parts
+// that, and the other one lies in one of the halves.
+struct face_corner {
+  COEDGE* entering;
+  COEDGE* leaving;
+
+  bool is_whole() const { return entering->next() == leaving; }
+
+  bool holds(departure const& inwards) const {
+    departure const first = departure::at_start_of(leaving);
+    departure const last = departure::back_from_end_of(entering);
+    QELunit_vector const normal = sg_get_face_normal(leaving->face(), leaving->start()->position());
+    auto const bend = [&](departure const& way) { return way.curvature % (normal * way.direction); };
+    auto const turned_by = [&](departure const& way) {
+      double const angle = std::atan2(first.direction * way.direction % normal, first.direction % way.direction);
+      bool const alongside = std::fabs(angle) < QELresnor;
+      return alongside && bend(way) > bend(first) ? 0.0 : alongside || angle < 0.0 ? angle + 2.0 * QEL_PI : angle;
+    };
+    double const short_of_last = turned_by(last) - turned_by(inwards);
+    return std::fabs(short_of_last) < QELresnor ? bend(inwards) < bend(last) : short_of_last > 0.0;
+  }
+};
+
+// The half that holds the curve; the corner itself if it has been parted in another way.
+face_corner half_towards(face_corner const& corner, departure const& inwards) {
+  COEDGE* const cut = corner.entering->next();
+  COEDGE* const back = corner.leaving->previous();
+  if (cut->edge() != back->edge() || cut->sense() == back->sense()) return corner;
+  face_corner const before{corner.entering, cut};
+  return before.holds(inwards) ? before : face_corner{back, corner.leaving};
+}
+
 // Stitches one coedge of a cap into the face of the sheet on which it lies.
 class coedge_stitch {
  public:
@@ -38,6 +82,19 @@ class coedge_stitch {
         info_(find_cap_att(coedge)),
         along_(along),
         concave_(concave) {}
+
+  void choose_corners() {
+    for (blend_end const end : {at_start, at_end}) {
+      face_face_int* const crossing = info_->ffi(end);
+      if (!crossing || !crossing->entering || !crossing->leaving || outside(end)) continue;
+      face_corner const corner{crossing->entering, crossing->leaving};
+      if (corner.is_whole()) continue;
+      face_corner const half = half_towards(
+          corner, end == at_start ? departure::at_start_of(coedge_) : departure::back_from_end_of(coedge_));
+      crossing->entering = half.entering;
+      crossing->leaving = half.leaving;
+    }
+  }
 
   // Each end that lies on the boundary of the face must lie in one corner of it.
   bool possible() const {
@@ -261,6 +318,7 @@ bool stitch_tool_and_blank(ENTITY_LIST& along, bool concave, BODY* sheet, cap_op
                            ENTITY_LIST* face_ints) {
   for (ENTITY* coedge : along) {
     coedge_stitch stitch(static_cast<COEDGE*>(coedge), along, concave);
+    stitch.choose_corners();
     if (!stitch.possible()) return false;
     stitch.run(sheet, neighbours, face_ints);
   }
