@@ -355,13 +355,13 @@ class marked_blends {
     });
   }
 
-  bool run_on_past_their_ends() const {
-    return !squared_ends::in_force && blends_may_stop_before_other_faces() && run_on_between_other_faces(entities_);
+  bool find_no_end() const {
+    return !squared_ends::in_force && blends_may_stop_before_other_faces() && may_end_square(entities_);
   }
   run_record run_to_square_ends() {
     squared_ends const stopped;
     return attempt([&] {
-      stop_before_other_faces(entities_);
+      end_square(entities_);
       fix_to_the_ends(body_, entities_, may_reshape_);
     });
   }
@@ -432,7 +432,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
-    {"to square ends", &marked_blends::run_on_past_their_ends, &marked_blends::run_to_square_ends},
+    {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {

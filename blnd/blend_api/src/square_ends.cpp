@@ -8,9 +8,12 @@
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -44,12 +47,39 @@ bool stops_at_edge_end(ATTRIB_FFBLEND const& blend, blend_end end) {
   return stop_angle_at(blend, end) > 0.0 && blend.setback_at(end) < QELresabs;
 }
 
-bool runs_on_between_other_faces(ATTRIB_FFBLEND const& blend, blend_end end) {
+bool runs_on_between_other_faces(EDGE* edge, blend_end end) {
+  EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
+  return next && !find_ffblend_attrib(next);
+}
+
+// Whether the face beyond a corner of the other convexity, carried on past the corner, would keep the blend from the
+// middle of the edge.
+bool is_left_behind_a_slight_bend(EDGE* edge, blend_end end) {
+  if (!is_linear_edge(edge)) return false;
+  std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
+  if (!contacts) return false;
+  QELposition const middle = interpolate(0.5, contacts->left, contacts->right);
+  edge_convexity_class const convexity = blend_edge_convexity(edge);
+  edge_convexity_class const opposite = convexity == convex_edge_class ? concave_edge_class : convex_edge_class;
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    COEDGE const* const own = side_coedge(edge, side);
+    if (!own) return false;
+    COEDGE const* const wing = (end == at_start) == (side == left_side) ? own->previous() : own->next();
+    FACE const* const beyond = face_across(wing);
+    if (!beyond || !is_PLANE(beyond->geometry()) || find_ffblend_attrib(wing->edge()) ||
+        blend_edge_convexity(wing->edge()) != opposite)
+      return false;
+    QELunit_vector const outwards = sg_get_face_normal(beyond, middle);
+    double const height = dot(middle - wing->edge()->start_pos(), outwards);
+    return convexity == convex_edge_class ? height < 0.0 : height > 0.0;
+  });
+}
+
+bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
   EDGE* const edge = blend.blended_edge();
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
   if (edge->start() == edge->end() || stop_angle_at(blend, end) > 0.0 || find_vblend_attrib(vertex)) return false;
-  EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
-  return next && !find_ffblend_attrib(next);
+  return runs_on_between_other_faces(edge, end) || is_left_behind_a_slight_bend(edge, end);
 }
 
 }  // namespace
@@ -60,12 +90,8 @@ void drop_stops_at_edge_ends(ENTITY_LIST const& blended) {
   set_stop_angles(ends_with(blended, stops_at_edge_end), 0.0);
 }
 
-bool run_on_between_other_faces(ENTITY_LIST const& blended) {
-  return !ends_with(blended, runs_on_between_other_faces).empty();
-}
+bool may_end_square(ENTITY_LIST const& blended) { return !ends_with(blended, ends_square).empty(); }
 
-void stop_before_other_faces(ENTITY_LIST const& blended) {
-  set_stop_angles(ends_with(blended, runs_on_between_other_faces), square);
-}
+void end_square(ENTITY_LIST const& blended) { set_stop_angles(ends_with(blended, ends_square), square); }
 
 }  // namespace qel

@@ -8,10 +8,11 @@ class ENTITY_LIST;
 bool have_stops_at_edge_ends(ENTITY_LIST const& blended);
 void drop_stops_at_edge_ends(ENTITY_LIST const& blended);
 
-// Whether an edge runs on smoothly between two other faces, where it is not blended: as the inner edge of a body does
-// whose ends were rounded before.
-bool run_on_between_other_faces(ENTITY_LIST const& blended);
+// Whether an edge is not blended beyond its end, though no face closes its blend there: it runs on smoothly between two
+// other faces, as the inner edge of a body does whose ends were rounded before; or it bends so little, towards the
+// blend, that the face beyond, carried on under the edge, would leave half of it sharp.
+bool may_end_square(ENTITY_LIST const& blended);
 // Puts square stops there.
-void stop_before_other_faces(ENTITY_LIST const& blended);
+void end_square(ENTITY_LIST const& blended);
 
 }  // namespace qel

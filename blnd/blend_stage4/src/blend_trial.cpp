@@ -88,11 +88,6 @@ bool is_on_support(asked_blend const& asked, blend_side side, QELposition const&
   });
 }
 
-struct rolled_ball {
-  QELposition centre;
-  double radius;
-};
-
 // The ball whose path the surface is, if that is one of the radius that was asked for.
 std::optional<rolled_ball> ball_of(asked_blend const& asked, surface const& shape, QELposition const& point) {
   // The path of a ball that grows is bent a little less than the ball.
@@ -389,10 +384,35 @@ bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool
   if (is_of_support(asked_, left_side, face) || is_of_support(asked_, right_side, face)) return false;
   std::optional<rolled_ball> const ball = ball_of(asked_, shape, point);
   if (!ball || cuts_into_a_support(asked_, at_, *ball)) return false;
+  if (!nearest && is_ball_asked_for(*ball)) return false;
   // A ball of the other convexity that rests on this edge leaves it sharp.
   if ((dot(ball->centre - point, sg_get_face_normal(face, point)) < 0.0) != is_convex(asked_)) return false;
   if (!reaches_section(face, point, at_, roughly * ball->radius)) return false;
   return reaches_both_supports(asked_, at_, *ball) || (nearest && !crosses_another());
+}
+
+// A round just where it was to be, but not the nearest face, has a part of the body in front of it.
+bool blend_trial::is_ball_asked_for(rolled_ball const& ball) const {
+  return !is_ring() && perpendicular_part(ball.centre - place_.centre, at_.along).len() < tolerance();
+}
+
+// Past a corner that bends towards the blend by a few degrees, the next face is carried on right under the edge.
+bool blend_trial::is_left_under_a_cap() const {
+  constexpr double shaving = 0.1;  // of what the blend takes
+  if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
+  double const reach = place_.reach_from(at_.root), taken = distance(at_.root, place_.middle);
+  bool stands = false, is_made = false;
+  for (boxed_face const& near : nearest_boxes_first(asked_.body, at_.root, reach)) {
+    std::optional<seen_face> const each = seen_from(asked_, at_, near.face, alike * reach);
+    if (!each) continue;
+    std::optional<rolled_ball> const ball = ball_of(asked_, near.face->geometry()->equation(), each->point);
+    if (ball && is_ball_asked_for(*ball)) {
+      is_made = true;
+    } else if (each->distance < shaving * taken) {
+      stands = true;
+    }
+  }
+  return stands && is_made;
 }
 
 bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) const {

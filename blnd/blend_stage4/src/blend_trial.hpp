@@ -44,6 +44,11 @@ bool is_left_sharp(asked_blend const& asked, QELposition const& point);
 // that runs along the edge, nor another blend has taken what lies beside it.
 bool is_left_out(changed_faces const& changed, asked_blend const& asked, asked_section const& at);
 
+struct rolled_ball {
+  QELposition centre;
+  double radius;
+};
+
 // The arguments must outlive it.
 class blend_trial {
  public:
@@ -55,7 +60,7 @@ class blend_trial {
   bool is_in_place() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
-    return (is_near_an_end() && !crosses_another()) ||
+    return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap()) ||
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
            is_past_a_crossing();
   }
@@ -70,6 +75,8 @@ class blend_trial {
   bool is_near_an_end() const;
   bool has_room() const;
   bool is_made_elsewhere() const;
+  bool is_ball_asked_for(rolled_ball const& ball) const;
+  bool is_left_under_a_cap() const;
   bool is_wide_round(FACE const* face, QELposition const& point, bool nearest) const;
   bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
