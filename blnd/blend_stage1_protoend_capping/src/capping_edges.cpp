@@ -78,10 +78,10 @@ class curve_journey {
     }
   }
 
-  void find_end(ff_header const& header, face_face_int*& slot, bool& ambiguous) const {
+  void find_end(ff_header const& header, face_face_int*& slot, std::vector<face_face_int const*>& twins) const {
     face_face_int* const candidate = next_crossing(header);
     if (!candidate) return;
-    if (slot && slot->int_point == candidate->int_point) ambiguous = true;
+    if (slot && slot->int_point == candidate->int_point) twins.push_back(candidate);
     if (!slot || nearer(unwrapped(*candidate, QELresnor), unwrapped(*slot, QELresnor))) slot = candidate;
   }
 
@@ -255,14 +255,18 @@ void cap_find_ffis(QELposition const& position, double t, curve const& path, cap
                    std::span<cap_crossing_list> lists, bool& ambiguous, double& tolerance) {
   ambiguous = false;
   curve_journey const journey(position, t, path, direction);
+  std::vector<face_face_int const*> twins;
   for (cap_crossing_list& list : lists) {
     for (ff_header& header : records_of(list.headers)) {
       journey.find_start(header, list.start, ambiguous);
-      journey.find_end(header, list.end, ambiguous);
+      journey.find_end(header, list.end, twins);
     }
   }
 
   face_face_int const* const nearest = journey.nearest_end(lists);
+  // Two crossings in one place beyond the end, as on the way back round a circle, leave no doubt.
+  ambiguous = ambiguous || std::ranges::any_of(
+                               twins, [&](face_face_int const* twin) { return twin->int_point == nearest->int_point; });
   double const nearest_reach = tolerance = get_ffi_tolerance(nearest);
   for (cap_crossing_list& list : lists) {
     if (!list.end || list.end == nearest) continue;
