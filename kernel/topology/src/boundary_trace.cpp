@@ -108,19 +108,9 @@ boundary_point further_round(edge_path const& path, boundary_point const& from, 
   return point;
 }
 
-// Whether an edge is a straight line in the parameters too. Across a cylinder only a tolerant one can be straight, and
-// its foot bends.
-bool is_line_throughout(surface_chart const& chart, edge_path const& path) {
-  if (!path.straight()) return false;
-  if (chart.planar()) return true;
-  if (!SUR_is_cone(chart.geometry()) || !as<cone>(chart.geometry()).cylinder()) return false;
-  QELvector const way = path.position(path.range().end_pt()) - path.position(path.range().start_pt());
-  return perpendicular_part(way, as<cone>(chart.geometry()).base.normal).is_zero(QELresabs);
-}
-
 // All that is known of such a piece is known at its ends.
-bool is_line_throughout(surface_chart const& chart, boundary_piece const& piece) {
-  return piece.coedge && is_line_throughout(chart, edge_path(piece.coedge));
+bool runs_straight(surface_chart const& chart, boundary_piece const& piece) {
+  return piece.coedge && runs_straight(chart, edge_path(piece.coedge));
 }
 
 // Whether a curve is a circle about the axis of a surface of revolution. Its foot then goes round the axis as it does.
@@ -159,7 +149,7 @@ class coedge_tracer {
 
   void trace() {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
-    if (is_line_throughout(chart_, path_)) return follow_line();
+    if (runs_straight(chart_, path_)) return follow_line();
     int const spans = path_.first_span_count();
     if (circles_axis(chart_, coedge_->edge()->geometry()->equation()) && follow_circle(spans)) return;
     most_pieces_ += most_pieces_per_span * spans;
@@ -399,10 +389,18 @@ std::optional<trace_key> key_of(surface_chart const& chart, COEDGE const* coedge
 
 }  // namespace
 
+bool runs_straight(surface_chart const& chart, edge_path const& path) {
+  if (!path.straight()) return false;
+  if (chart.planar()) return true;
+  if (!SUR_is_cone(chart.geometry()) || !as<cone>(chart.geometry()).cylinder()) return false;
+  QELvector const way = path.position(path.range().end_pt()) - path.position(path.range().start_pt());
+  return perpendicular_part(way, as<cone>(chart.geometry()).base.normal).is_zero(QELresabs);
+}
+
 double boundary_piece::length() const { return in_space(to.uv - from.uv, 0.5 * (from.metric + to.metric)).len(); }
 
 void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces) {
-  bool const quick = is_line_throughout(chart, edge_path(coedge));
+  bool const quick = runs_straight(chart, edge_path(coedge));
   std::optional<trace_key> const key = quick ? std::nullopt : key_of(chart, coedge);
   if (!key) return coedge_tracer(chart, coedge, pieces).trace();
   remembered_trace& known = place_for(*key);
@@ -421,7 +419,7 @@ void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {
   double const h = piece.to.t - piece.from.t, share = h > 0.0 ? (t - piece.from.t) / h : 0.0;
   QELpar_pos const on_chord = interpolate(share, piece.from.uv, piece.to.uv);
-  if (is_line_throughout(chart, piece)) {
+  if (runs_straight(chart, piece)) {
     boundary_point point = piece.from;
     point.lift += share * (piece.to.lift - piece.from.lift);
     point.t = t;
@@ -457,7 +455,7 @@ rough_crossing rough_crossing_of_piece(surface_chart const& chart, boundary_piec
   // Beside a turning point a small error one way is a larger one the other way.
   constexpr double misfit = 10.0 * max_hermite_misfit;
   boundary_point const &from = piece.from, &to = piece.to;
-  bool const straight = !piece.coedge || piece.even || is_line_throughout(chart, piece);
+  bool const straight = !piece.coedge || piece.even || runs_straight(chart, piece);
   if (piece.touches_pole() || (!straight && is_all_but_level(piece, direction)))
     return {crossing_of_piece(chart, piece, direction, value).uv[1 - direction], 0.0};
   double const h = to.t - from.t;

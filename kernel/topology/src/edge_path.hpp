@@ -9,6 +9,7 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/surface_chart.hpp"
 
 namespace qel {
 
@@ -72,6 +73,10 @@ class edge_path {
   relative_sense sense_;
   QELinterval range_{0.0};
 };
+
+// Whether an edge is a straight line in a surface's parameters too. Across a cylinder only a tolerant one can be
+// straight, and its foot bends.
+bool runs_straight(surface_chart const& chart, edge_path const& path);
 
 // First guesses at a coedge's (u, v), from its parameter curve. An analytic surface needs none.
 class uv_guide {

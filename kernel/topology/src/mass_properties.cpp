@@ -69,6 +69,21 @@ rule rule_for(double accuracy) {
 template <class Value>
 using at_rule_points = std::array<Value, fine_rule.size()>;
 
+// Over a stretch of an angle, without loss where that is short.
+struct turn_integrals {
+  double length, cosine, sine, cosine_squared, product;
+
+  turn_integrals(double from, double to, double zero = 0.0) : length(to - from) {
+    double const middle = 0.5 * (from + to) - zero, c = std::cos(middle), s = std::sin(middle);
+    double const half_chord = std::sin(0.5 * length), chord = std::sin(length);
+    cosine = 2.0 * c * half_chord;
+    sine = 2.0 * s * half_chord;
+    cosine_squared = 0.5 * (length + (c * c - s * s) * chord);
+    product = c * s * chord;
+  }
+  double sine_squared() const { return length - cosine_squared; }
+};
+
 // Stretches of several functions, told apart by number, whose integrals are wanted in sum.
 struct stretch {
   int function;
@@ -268,6 +283,7 @@ class face_integrator {
         accuracy_(accuracy) {
     if (!domain_->extent().finite()) sys_error(TOPO_UNBOUNDED_FACE);
     lever_ = std::max((get_face_box(face) | origin).diagonal(), QELresabs);
+    if (chart_.planar()) flat_density_ = density(0.0, 0.0);
     lines_ = domain_->closing_lines();
     radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
     if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
@@ -291,11 +307,24 @@ class face_integrator {
   // The accuracy is that of an area, to which this face adds.
   moments total(double added_to = 0.0) const {
     int const splits_per_part = radial_ ? 2 : 8, spare_splits = radial_ ? 30 : 300;
-    std::vector<stretch> parts = boundary_parts();
+    moments sum;
+    double size = added_to;
+    std::vector<boundary_piece const*> others;
+    for (boundary_piece const& piece : domain_->pieces()) {
+      std::optional<moments> const exact = in_closed_form(piece);
+      if (!exact) {
+        others.push_back(&piece);
+        continue;
+      }
+      sum += *exact;
+      size += std::fabs(exact->area);
+    }
+    std::vector<stretch> parts = boundary_parts(others);
+    if (parts.empty()) return sum;
     int const budget = splits_per_part * static_cast<int>(parts.size()) + spare_splits;
     auto const integrand = [this](stretch const& part) { return along_boundary(part); };
     auto const calm = [this](stretch const& part) { return by_chords(part); };
-    return integrate(parts, integrand, calm, accuracy_, lever_, budget, added_to);
+    return sum += integrate(parts, integrand, calm, accuracy_, lever_, budget, size);
   }
 
  private:
@@ -363,13 +392,77 @@ class face_integrator {
     return lines_.empty() && lean > 0.0 ? across.end_pt() : across.start_pt();
   }
 
-  // The pieces of the boundary, and after them the closing lines.
-  std::vector<stretch> boundary_parts() const {
+  // Most pieces are lines, arcs on planes, or sections of round surfaces.
+  std::optional<moments> in_closed_form(boundary_piece const& piece) const {
+    double const length = piece.to.t - piece.from.t;
+    if (!piece.coedge || !std::isnormal(length)) return std::nullopt;
+    edge_path const path(piece.coedge);
+    if (runs_straight(chart_, path)) {
+      // The integrand is linear, so that its middle says all.
+      return length * at_boundary(piece, point_of_piece(chart_, piece, 0.5 * (piece.from.t + piece.to.t)));
+    }
+    if (!piece.from.lift.is_zero(accuracy_ * lever_)) return std::nullopt;
+    if (piece.even) {
+      // The mean of a + b cos t + c sin t is that of these two values.
+      double const half = 0.5 * length, aside = std::acos(std::sin(half) / half);
+      double const u = piece.from.uv.u, middle = piece.from.uv.v + half * piece.from.rate.dv;
+      return half * turning() * piece.from.rate.dv * (across(u, middle - aside) += across(u, middle + aside));
+    }
+    curve const& shape = piece.coedge->edge()->geometry()->equation();
+    if (!CUR_is_ellipse(shape)) return std::nullopt;
+    auto const& arc = as<ellipse>(shape);
+    turn_integrals const over(path.curve_param(piece.from.t), path.curve_param(piece.to.t), arc.param_off);
+    if (chart_.planar()) return along_arc_on_plane(piece, arc, over);
+    if (SUR_is_cone(chart_.geometry())) return along_slanting_section(piece, arc, over);
+    return std::nullopt;
+  }
+
+  // An arc is its chord, with the segment that this cuts off.
+  std::optional<moments> along_arc_on_plane(boundary_piece const& piece, ellipse const& arc,
+                                            turn_integrals const& over) const {
+    QELvector const section = cross(arc.major_axis, arc.minor_axis());
+    QELunit_vector const normal = chart_.geometry().eval_normal({});
+    if (!perpendicular_part(section, normal).is_zero(accuracy_ * section.len())) return std::nullopt;
+    double const enclosed = chart_.geometry().left_handed_uv() ? -dot(section, normal) : dot(section, normal);
+    double const segment = 0.5 * (over.length - std::sin(over.length)) * enclosed / flat_density_.area;
+    double const trapezium = (0.5 * (piece.from.uv.u + piece.to.uv.u) - start_) * (piece.to.uv.v - piece.from.uv.v);
+    return (turning() * (trapezium + segment)) * flat_density_;
+  }
+
+  // Where a plane cuts a cylinder aslant, both u and the flux across a strip beside the generator are sinusoids.
+  std::optional<moments> along_slanting_section(boundary_piece const& piece, ellipse const& arc,
+                                                turn_integrals const& over) const {
+    auto const& round = as<cone>(chart_.geometry());
+    QELunit_vector const axis = round.base.normal;
+    QELvector const major = arc.major_axis, minor = arc.minor_axis();
+    double const radius = round.base.major_axis.len(), least = accuracy_ * lever_;
+    if (!round.cylinder() || !round.circular() || std::fabs(minor.len() - radius) > least ||
+        std::fabs(dot(minor, axis)) > least || std::fabs(perpendicular_part(major, axis).len() - radius) > least ||
+        !perpendicular_part(arc.centre - round.base.centre, axis).is_zero(least)) {
+      return std::nullopt;
+    }
+    QELvector const generator = chart_.evaluate(piece.from.uv).su, rise = generator / generator.len_sq();
+    QELvector const offset = arc.centre - origin_;
+    // u less that of the start, and the flux, each as a + b cos t + c sin t.
+    double const u[] = {piece.from.uv.u - start_ + dot(arc.centre - piece.from.position, rise), dot(major, rise),
+                        dot(minor, rise)};
+    double const flux[] = {-triple_product(generator, major, minor), triple_product(generator, minor, offset),
+                           -triple_product(generator, major, offset)};
+    double const swept = u[0] * over.length + u[1] * over.cosine + u[2] * over.sine;
+    bool const forward = (piece.to.uv.v > piece.from.uv.v) == (over.length > 0.0);
+    return moments{(forward ? turning() : -turning()) * generator.len() * radius * swept,
+                   flux[0] * swept + flux[1] * (u[0] * over.cosine + u[1] * over.cosine_squared + u[2] * over.product) +
+                       flux[2] * (u[0] * over.sine + u[1] * over.product + u[2] * over.sine_squared())};
+  }
+
+  // Those pieces of the boundary, and after them the closing lines.
+  std::vector<stretch> boundary_parts(std::span<boundary_piece const* const> pieces) const {
     std::vector<stretch> parts;
     COEDGE const* last = nullptr;
     breaks along_curve;
-    for (int i = 0; i < piece_count(); ++i) {
-      boundary_piece const& piece = domain_->pieces()[i];
+    for (boundary_piece const* each : pieces) {
+      boundary_piece const& piece = *each;
+      int const i = static_cast<int>(each - domain_->pieces().data());
       // A turn that fell on a pole, or on an end as near as numbers go.
       if (!std::isnormal(piece.to.t - piece.from.t)) continue;
       if (!piece.coedge) {
@@ -571,7 +664,16 @@ class face_integrator {
     constexpr int budget = 24;
     double const width = to - from, middle = 0.5 * (from + to);
     if (std::fabs(width) <= QELresmch) return {};
-    if (chart_.planar()) return width * density(middle, level);
+    if (chart_.planar()) return width * flat_density_;
+    if (SUR_is_torus(chart_.geometry())) {
+      auto const& ring = as<torus>(chart_.geometry());
+      return across_tube({ring.centre, ring.normal, ring.major_radius, std::fabs(ring.minor_radius), ring.reverse_v},
+                         from, to, level);
+    }
+    if (SUR_is_sphere(chart_.geometry())) {
+      auto const& ball = as<sphere>(chart_.geometry());
+      return across_tube({ball.centre, ball.pole_dir, 0.0, std::fabs(ball.radius), ball.reverse_v}, from, to, level);
+    }
     if (SUR_is_cone(chart_.geometry())) {
       // Along a generator the density is a quadratic, for which two points are exact.
       double const offset = 0.5 * width * std::numbers::inv_sqrt3;
@@ -580,6 +682,25 @@ class face_integrator {
     scratch_.clear();
     breaks_[inner_].cut(0, from, to, scratch_);
     return inner_integral([&](double at) { return density_at(at, level); }, budget);
+  }
+
+  // A ball is a tube about its own centre.
+  struct tube {
+    QELposition centre;
+    QELunit_vector axis;
+    double major, minor;
+    bool outwards;  // Su x Sv
+  };
+  moments across_tube(tube const& shape, double from, double to, double v) const {
+    turn_integrals const over(from, to);
+    QELposition const outermost = chart_.geometry().eval_position({0.0, v});
+    QELvector const radial = (outermost - shape.centre) / (shape.major + shape.minor);
+    QELvector const offset = shape.centre - origin_;
+    double const out = dot(offset, radial) + shape.major, up = dot(offset, shape.axis);
+    double const flux = shape.major * (out * over.cosine + up * over.sine + shape.minor * over.length) +
+                        shape.minor * (out * over.cosine_squared + up * over.product + shape.minor * over.cosine);
+    return {shape.minor * (shape.major * over.length + shape.minor * over.cosine),
+            (shape.outwards ? domain_->orientation() : -domain_->orientation()) * shape.minor * flux};
   }
 
   template <class Integrand>
@@ -597,6 +718,7 @@ class face_integrator {
   int inner_ = u_direction;  // The direction of the inner integral.
   double start_;             // Where that starts.
   bool radial_;
+  moments flat_density_;  // of a plane
   std::vector<face_domain::closing_line> lines_;
   breaks breaks_[2];
   int slow_places_ = 0;
