@@ -310,28 +310,32 @@ class general_intersector {
     }
   }
 
-  // A lobe may be too small for the search to have seen it.
+  // A lobe may be too small for the search to have seen it. Close to the node a flat one cannot be told from that.
   void trace_round_node(pair_place const& node) {
-    constexpr double ring_fraction = 0.05;
     if (!is_tangency(node) || on_known_curve(node.point, QELresfit) || tracer_.holds(node, true)) return;
     gap_form const form = pair_.form(node);
     for (int which = 0; which < 2 && form.saddle(); ++which) {
       for (double sense : {-1.0, 1.0}) {
-        QELvector const ray = (sense * ring_fraction * form.scale) * form.asymptote(which);
-        std::optional<pair_place> const found = pair_.nearest_crossing(pair_.feet_of(node.point + ray, node));
-        if (found && distinct(*found)) trace_from(*found);
+        for (double ring_fraction : {0.05, 0.1, 0.2}) {
+          QELvector const ray = (sense * ring_fraction * form.scale) * form.asymptote(which);
+          std::optional<pair_place> const found = pair_.nearest_crossing(pair_.feet_of(node.point + ray, node));
+          if (found && distinct(*found) && trace_from(*found)) break;
+        }
       }
     }
   }
 
-  void trace_from(pair_place const& near) {
-    if (tracer_.holds(near, false)) return;
+  // False if the place cannot be told from a terminator.
+  bool trace_from(pair_place const& near) {
+    if (tracer_.holds(near, false)) return true;
     std::optional<pair_place> seed = pair_.nearest_crossing(near);
     if (!seed || seed->sine() <= least_sine || on_known_curve(seed->point, QELresfit) ||
-        !tracer_.bring_within_bounds(*seed) || tracer_.find_terminator(*seed) || tracer_.holds(*seed, false)) {
-      return;
+        !tracer_.bring_within_bounds(*seed)) {
+      return true;
     }
-    tracer_.trace_crossing(*seed);
+    if (tracer_.find_terminator(*seed)) return false;
+    if (!tracer_.holds(*seed, false)) tracer_.trace_crossing(*seed);
+    return true;
   }
 
   // ---- Records

@@ -249,6 +249,8 @@ TEST(SurfaceSurface, RoundsAndTheirNeighbours) {
       {"tori in an S", ring({-2, 0, 0}, z_axis, 2.0, 0.5), ring({3, 0, 0}, z_axis, 3.0, 0.5), "C'' C'' i'' i''"},
       {"tori bending alike", ring({2, 0, 0}, z_axis, 2.0, 0.5), ring({3, 0, 0}, z_axis, 3.0, 0.5), "C'' C'' i'' i''"},
       {"tori in two planes", ring({2, 0, 0}, z_axis, 2.0, 0.5), ring({0, 0, 2}, x_axis, 2.0, 0.5), "C'' C'' i'' i''"},
+      {"tori on a plane that barely overlap", ring({0, 0, 0.5}, z_axis, 4.0, 0.5),
+       ring({1, 2.832, 0.51}, z_axis, 1.0, 0.51), "i'' i'' i'' i''"},
       {"cones touching along a ruling", right_cone, tube({1, 0, 2}, {1, 0, 1}, std::sqrt(0.5)), "L' L'' e''"},
   });
 }
