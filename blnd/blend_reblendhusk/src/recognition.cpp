@@ -23,10 +23,17 @@ bool test_blend_face(FACE* face, double tol, opt_ref<ENTITY_LIST> smooth_edges) 
   return test_const_round_face(face, tol, smooth_edges);
 }
 
+// A face on which a round rested when it was declared may have gone since. The round is then one on a single face.
+void drop_outdated_declaration(FACE const* face) {
+  auto* const round = entity_cast<ATTRIB_CONST_ROUND>(get_blend_attrib(face));
+  if (round && !(round->left_face() && round->right_face())) round->lose();
+}
+
 // Declares those that look like rounds, and gives them with those that were declared before.
 ENTITY_LIST declare_rounds(std::vector<FACE*> const& faces, double tol, opt_ref<ENTITY_LIST> smooth_edges = NULL_REF) {
   ENTITY_LIST found, tested;
   for (FACE* face : faces) {
+    drop_outdated_declaration(face);
     bool const declared = is_bl_face(face);
     if (!declared && !test_blend_face(face, tol, smooth_edges)) continue;
     found.add(face);

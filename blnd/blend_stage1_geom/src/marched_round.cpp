@@ -21,9 +21,11 @@
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/curve_fit.hpp"
+#include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -111,9 +113,10 @@ class round_marcher {
     }
     if (beside(left_support) && beside(right_support)) edge_ = owner;
     guide_ = working_curve();
-    closed_ = edge_ && edge_->start() == edge_->end();
+    EDGE const* const along = edge_ ? edge_ : longest_spring();
+    closed_ = along && along->start() == along->end();
     periodic_ = closed_ && guide_->periodic();
-    range_ = edge_ ? edge_->param_range() : range_between_sections();
+    range_ = edge_ ? edge_->param_range() : periodic_ ? guide_->param_range() : range_between_sections();
     QEL_TRACE_ITEMS(blending_module_header, 30, "\n\nRange calculations:\n\tedge is ", edge_, "\n\tbeside_edge ",
                     edge_ != nullptr, " closed_edge ", closed_, " periodic_edge ", periodic_,
                     "\n\tspine range: ", range_, "\n\tworking curve: \t", *guide_, "\n\tleft surf is\n",
@@ -148,9 +151,33 @@ class round_marcher {
       guide = fit_curve(pos_from_segend(start_), dir_from_segend(start_, /*at_start=*/true, round_.convex()),
                         pos_from_segend(end_), dir_from_segend(end_, /*at_start=*/false, round_.convex()));
     }
+    if (!guide) guide = curve_of_spring();
     if (guide) return guide;
     plane const section = round_.def_plane();
     return std::make_unique<straight>(section.root_point, section.normal);
+  }
+
+  // A face that is to be made again has old springs. It may turn so far that no line leads from end to end.
+  EDGE const* longest_spring() const {
+    EDGE const* longest = nullptr;
+    if (!is_FACE(round_.owner())) return nullptr;
+    for (EDGE const* edge : edges_of(round_.owner())) {
+      bool const is_spring = edge->coedge(faces_[left_support]) || edge->coedge(faces_[right_support]);
+      if (edge->geometry() && is_spring && (!longest || edge->length() > longest->length())) longest = edge;
+    }
+    return longest;
+  }
+
+  std::unique_ptr<curve> curve_of_spring() const {
+    constexpr double beyond = 0.1;  // of its length, since the faces at its ends may have moved
+    EDGE const* const spring = longest_spring();
+    if (!spring) return nullptr;
+    std::unique_ptr<curve> guide = spring->oriented_curve();
+    plane const section = round_.def_plane();
+    if (dot(guide->eval_direction(guide->foot_param(section.root_point)), section.normal) < 0.0) guide->negate();
+    QELinterval const range = guide->param_range();
+    if (!guide->periodic()) extend_curve(*guide, enlarge_interval(range, beyond * range.length()));
+    return guide;
   }
 
   QELinterval range_between_sections() const {
