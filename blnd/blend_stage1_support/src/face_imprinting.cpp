@@ -91,6 +91,13 @@ bool choose_pointy_corner(blend_int_face& kept, blend_int_face const& other) {
   return true;
 }
 
+// Where two edges meet in a cusp, the spring may cross both before it can be told to be between them.
+bool cancel_out(face_face_int const& a, face_face_int const& b) {
+  bool const one_way = a.before == cont_in && a.after == cont_out && b.before == cont_out && b.after == cont_in;
+  bool const other_way = b.before == cont_in && b.after == cont_out && a.before == cont_out && a.after == cont_in;
+  return (one_way || other_way) && a.inside_edge() && b.inside_edge() && a.entering->edge() != b.entering->edge();
+}
+
 // Two crossings fall together on the two sides of a seam, or where the boundary comes to one vertex twice.
 void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
   face_face_int& first = kept.ffi();
@@ -122,9 +129,10 @@ void imprint_curve(support_face& support) {
   for (face_face_int& crossing : records_of(crossings)) {
     crossing.param = reduce_to_range(spring.param_range(), spring.param_period(), crossing.param);
     blend_int* contact = support.adopt(support.new_blend_int(crossing, crossing.entering));
-    if (blend_int* existing = support.link_int(contact)) {
-      merge_contacts(*as_face_contact(existing), *as_face_contact(contact));
-    }
+    blend_int_face* const existing = as_face_contact(support.link_int(contact));
+    if (!existing) continue;
+    cancel_out(existing->ffi(), crossing) ? support.remove_int(existing)
+                                          : merge_contacts(*existing, *as_face_contact(contact));
   }
   if (!support.first_int()) wholly_in_or_out(&support);
   support.canonicalise_interferences();
