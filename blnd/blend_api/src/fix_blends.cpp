@@ -12,6 +12,7 @@
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
+#include "blnd/blend_api/src/notched_rims.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
@@ -321,6 +322,12 @@ class marked_blends {
     return attempt([&] { blend_past_notches(body_, entities_, fix_part); });
   }
 
+  bool serve_a_notched_rim() const { return may_reshape_ && is_solid_body(body_) && rim_is_notched(entities_); }
+  run_record run_round_notched_rim() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_notched_rim(body_, entities_, fix_part); });
+  }
+
   // They leave each other no place, though they are parts of one network.
   bool meet_in_mitres() const {
     return mitres_may_be_ridges() && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
@@ -428,6 +435,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
+    {"round a notched rim", &marked_blends::serve_a_notched_rim, &marked_blends::run_round_notched_rim},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
