@@ -1,5 +1,7 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -79,16 +81,17 @@ before_and_after blend_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
   auto* const copy = static_cast<BODY*>(copies.first());
-  ENTITY* const own = copies[originals.lookup(blended.first())];
-  keep_marks_of({own}, copy);
+  ENTITY_LIST own;
+  for (ENTITY const* entity : blended) own.add(copies[originals.lookup(entity)]);
+  keep_marks_of(own, copy);
   reshape(copy);
-  if (own->is_lost()) bl_sys_error(BL_UNFIN_SHEET);
+  if (std::ranges::any_of(own, &ENTITY::is_lost)) bl_sys_error(BL_UNFIN_SHEET);
 
   ENTITY_LIST reshaped{copy}, unblended;
   copy_entities(reshaped, unblended);
   auto* const before = static_cast<BODY*>(unblended.first());
   keep_marks_of({}, before);
-  fix(copy, {own});
+  fix(copy, own);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   return {before, copy};
 }

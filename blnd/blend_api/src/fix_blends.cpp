@@ -9,6 +9,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/closed_gaps.hpp"
+#include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
@@ -322,6 +323,12 @@ class marked_blends {
     return attempt([&] { blend_past_notches(body_, entities_, fix_part); });
   }
 
+  bool cover_holes() const { return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_); }
+  run_record run_over_holes() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_over_holes(body_, entities_, fix_part); });
+  }
+
   bool serve_a_notched_rim() const { return may_reshape_ && is_solid_body(body_) && rim_is_notched(entities_); }
   run_record run_round_notched_rim() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
@@ -435,6 +442,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
+    {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
     {"round a notched rim", &marked_blends::serve_a_notched_rim, &marked_blends::run_round_notched_rim},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},

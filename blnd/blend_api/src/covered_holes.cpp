@@ -1,0 +1,126 @@
+#include "blnd/blend_api/src/covered_holes.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/filled_holes.hpp"
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_stage1/mergeable_vertices.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/healing/boundary_repair.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
+
+namespace qel {
+
+namespace {
+
+std::vector<EDGE*> edges_in(ENTITY_LIST const& blended) {
+  std::vector<EDGE*> edges;
+  for (ENTITY* entity : blended) {
+    if (EDGE* const edge = entity_cast<EDGE>(entity)) edges.push_back(edge);
+  }
+  return edges;
+}
+
+// In a plane face beside the edge, and all within reach of its blend.
+bool is_covered_rim(LOOP const* loop, EDGE const* blended, double reach) {
+  constexpr double shares[] = {0.0, 0.25, 0.5, 0.75};
+  auto const is_covered = [&](COEDGE const* rim) {
+    return blend_edge_convexity(rim->edge()) == convex_edge_class && rim->edge()->geometry() &&
+           std::ranges::all_of(shares, [&](double share) {
+             QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
+             return closest_point_on_edge(blended, point).distance < reach;
+           });
+  };
+  return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_covered);
+}
+
+std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
+  std::vector<hole> found;
+  ENTITY_LIST known;
+  for (EDGE const* edge : edges_in(blended)) {
+    double const reach = reach_of_blend(edge);
+    if (!std::isfinite(reach)) continue;
+    for (COEDGE const* side : coedges_of(edge)) {
+      if (!is_PLANE(side->face()->geometry())) continue;
+      for (LOOP* loop : loops_of(side->face())) {
+        if (known.contains(loop) || !is_covered_rim(loop, edge, reach)) continue;
+        std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
+        if (!behind || behind->mouths.size() < 2) continue;
+        for (LOOP* mouth : behind->mouths) known.add(mouth);
+        found.push_back(std::move(*behind));
+      }
+    }
+  }
+  return found;
+}
+
+// What has filled the holes, drawn out beyond their mouths.
+void lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
+  for (FACE* face : faces_of(plugs)) {
+    auto const is_mouth = [&](plane const& mouth) { return bl_same_surfs(face->geometry()->equation(), mouth); };
+    if (!is_PLANE(face->geometry()) || std::ranges::none_of(mouths, is_mouth)) continue;
+    auto const& own = as<plane>(face->geometry()->equation());
+    QELunit_vector const out = face->sense() == REVERSED ? -own.normal : own.normal;
+    face->set_geometry(make_surface(plane(own.root_point + by * out, own.normal)));
+    ENTITY_LIST faces{face};
+    for (EDGE* rim : edges_of(face)) {
+      for (COEDGE const* side : coedges_of(rim)) faces.add(side->face());
+      intersect_faces_of(rim);
+    }
+    settle_boundaries(faces);
+  }
+}
+
+}  // namespace
+
+bool covers_open_holes(ENTITY_LIST const& blended) {
+  auto const is_concave = [](EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; };
+  return std::ranges::all_of(edges_in(blended), is_concave) && !open_holes_under(blended).empty();
+}
+
+void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
+                      std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  std::vector<plane> mouths;
+  double reach = 0.0;
+  for (EDGE const* edge : edges_in(blended)) reach = std::max(reach, reach_of_blend(edge));
+  auto const copy_of = [](BODY* original) {
+    ENTITY_LIST originals{original}, copies;
+    copy_entities(originals, copies);
+    auto* const copy = static_cast<BODY*>(copies.first());
+    keep_marks_of({}, copy);
+    return copy;
+  };
+  BODY* const drilled = copy_of(body);
+  BODY* plugs = nullptr;
+  fill_on_reshaped_copy(
+      body, blended, blend,
+      [&](BODY* copy) {
+        ENTITY_LIST marked;
+        for (EDGE* edge : edges_of(copy)) {
+          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+        }
+        for (hole const& each : open_holes_under(marked)) {
+          for (LOOP const* mouth : each.mouths) {
+            if (is_PLANE(mouth->face()->geometry())) mouths.push_back(as<plane>(mouth->face()->geometry()->equation()));
+          }
+          fill_hole(each);
+        }
+        plugs = copy_of(copy);
+        check_outcome(api_subtract(drilled, plugs));
+        lengthen(plugs, mouths, 2.0 * reach);
+      },
+      [&](BODY* added) { check_outcome(api_subtract(plugs, added)); });
+}
+
+}  // namespace qel
