@@ -171,25 +171,28 @@ QELposition nearest_on(std::vector<std::unique_ptr<curve>> const& paths, QELposi
   return nearest;
 }
 
-// The ends and the middle of a path, and the last place before each change between what is gone and what is left.
+// Places along a path, and the last one before each change between what is gone and what is left.
 template <class Test>
 std::vector<QELposition> places_gone(curve const& path, Test const& is_gone) {
-  constexpr int halvings = 10;
+  constexpr int stretches = 16, halvings = 10;  // A blend may break into the bottom of a hole along a part of its rim.
   std::vector<QELposition> gone;
   QELinterval const range = path.param_range();
-  std::array const shares{0.0, 0.5, 1.0};
-  std::array<bool, shares.size()> states{};
-  for (std::size_t i = 0; i < shares.size(); ++i) {
-    QELposition const place = path.eval_position(range.interpolate(shares[i]));
-    states[i] = is_gone(place);
-    if (states[i]) gone.push_back(place);
-    if (i == 0 || states[i] == states[i - 1]) continue;
-    double within = states[i] ? shares[i] : shares[i - 1], beyond = states[i] ? shares[i - 1] : shares[i];
-    for (int step = 0; step < halvings; ++step) {
-      double const middle = 0.5 * (within + beyond);
-      (is_gone(path.eval_position(range.interpolate(middle))) ? within : beyond) = middle;
+  bool was_gone = false;
+  for (int i = 0; i <= stretches; ++i) {
+    double const share = 1.0 * i / stretches;
+    QELposition const place = path.eval_position(range.interpolate(share));
+    bool const is_gone_here = is_gone(place);
+    if (is_gone_here) gone.push_back(place);
+    if (i > 0 && is_gone_here != was_gone) {
+      double const before = 1.0 * (i - 1) / stretches;
+      double within = is_gone_here ? share : before, beyond = is_gone_here ? before : share;
+      for (int step = 0; step < halvings; ++step) {
+        double const middle = 0.5 * (within + beyond);
+        (is_gone(path.eval_position(range.interpolate(middle))) ? within : beyond) = middle;
+      }
+      gone.push_back(path.eval_position(range.interpolate(within)));
     }
-    gone.push_back(path.eval_position(range.interpolate(within)));
+    was_gone = is_gone_here;
   }
   return gone;
 }
