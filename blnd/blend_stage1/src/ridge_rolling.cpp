@@ -51,7 +51,7 @@ class section_track {
   bool against_;
 };
 
-// Where the walls turn by more than this, they meet at a corner.
+// Where the walls turn by as much as this, as a wall and a chamfer do, they meet at a corner.
 constexpr double most_turn = QEL_PI / 4.0;
 
 bool is_slight(face_face_int const& crossing) {
@@ -59,7 +59,7 @@ bool is_slight(face_face_int const& crossing) {
     double const t = crossing.entering_param;
     return coedge_param_norm(coedge, coedge->sense() == REVERSED ? -t : t);
   };
-  return dot(normal(crossing.entering), normal(crossing.entering->partner())) > std::cos(most_turn);
+  return dot(normal(crossing.entering), normal(crossing.entering->partner())) > std::cos(most_turn) + QELresnor;
 }
 
 // Whether the ball comes to rest on the face beyond while it is still beside the blended edge.
