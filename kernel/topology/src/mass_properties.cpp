@@ -509,6 +509,14 @@ class face_integrator {
     return found;
   }
 
+  // Whether a stretch starts (-1) or ends (1) at a corner of an n-sided patch. The shares of the two sides change ever
+  // faster there, so that the rule needs ever more of its points.
+  int corner_of(stretch const& part, boundary_piece const& piece) const {
+    if (!radial_ || !piece.coedge) return 0;
+    QELinterval const side = edge_path(piece.coedge).range();
+    return part.from == side.start_pt() ? -1 : part.to == side.end_pt() ? 1 : 0;
+  }
+
   at_rule_points<moments> along_boundary(stretch const& part) const {
     if (part.function >= piece_count()) {
       face_domain::closing_line const& line = lines_[part.function - piece_count()];
@@ -518,12 +526,19 @@ class face_integrator {
     at_rule_points<boundary_point> points;
     at_rule_points<moments> values;
     bool const straight = is_all_but_a_point(piece), certain = goes_by_its_ends(piece);
+    int const corner = corner_of(part, piece);
     for (int i = 0; i < std::ssize(nodes()); ++i) {
-      points[i] = point_of_piece(chart_, piece, part.param(nodes()[i]));
+      // The square of the way from the corner takes the place of that way.
+      double const way = corner != 0 ? 0.5 - 0.5 * corner * nodes()[i].x : 0.0;
+      double const t = corner == 0  ? part.param(nodes()[i])
+                       : corner < 0 ? interpolate(way * way, part.from, part.to)
+                                    : interpolate(way * way, part.to, part.from);
+      points[i] = point_of_piece(chart_, piece, t);
       if (straight) points[i].rate = (piece.to.uv - piece.from.uv) / (piece.to.t - piece.from.t);
       values[i] = certain ? beside_level_line(piece, points[i]) : at_boundary(piece, points[i]);
+      if (corner != 0) values[i] = 2.0 * way * values[i];
     }
-    if (!piece.coedge || piece.touches_pole()) return values;
+    if (!piece.coedge || piece.touches_pole() || corner != 0) return values;
     edge_path const path(piece.coedge);
     if (path.analytic()) return values;
     return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
