@@ -85,13 +85,20 @@ before_and_after blend_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix
   for (ENTITY const* entity : blended) own.add(copies[originals.lookup(entity)]);
   keep_marks_of(own, copy);
   reshape(copy);
-  if (std::ranges::any_of(own, &ENTITY::is_lost)) bl_sys_error(BL_UNFIN_SHEET);
+  ENTITY_LIST marked;
+  for (ENTITY* entity : own) {
+    if (!entity->is_lost()) marked.add(entity);
+  }
+  for (EDGE* edge : edges_of(copy)) {
+    if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+  }
+  if (marked.empty()) bl_sys_error(BL_UNFIN_SHEET);
 
   ENTITY_LIST reshaped{copy}, unblended;
   copy_entities(reshaped, unblended);
   auto* const before = static_cast<BODY*>(unblended.first());
   keep_marks_of({}, before);
-  fix(copy, own);
+  fix(copy, marked);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   return {before, copy};
 }

@@ -13,7 +13,7 @@
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
-#include "blnd/blend_api/src/notched_rims.hpp"
+#include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
@@ -329,10 +329,10 @@ class marked_blends {
     return attempt([&] { blend_over_holes(body_, entities_, fix_part); });
   }
 
-  bool serve_a_notched_rim() const { return may_reshape_ && is_solid_body(body_) && rim_is_notched(entities_); }
-  run_record run_round_notched_rim() {
+  bool go_past_notches_of_edges() const { return may_reshape_ && is_solid_body(body_) && edges_are_notched(entities_); }
+  run_record run_past_notches_of_edges() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_notched_rim(body_, entities_, fix_part); });
+    return attempt([&] { blend_notched_edges(body_, entities_, fix_part); });
   }
 
   // They leave each other no place, though they are parts of one network.
@@ -443,7 +443,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
-    {"round a notched rim", &marked_blends::serve_a_notched_rim, &marked_blends::run_round_notched_rim},
+    {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,

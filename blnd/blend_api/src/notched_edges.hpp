@@ -1,0 +1,20 @@
+// Edges that notches have cut into pieces, all of which are to be blended alike.
+//
+// A blend that is wider than a notch is deep runs on below it from piece to piece. But where the pieces belong to one
+// network, each would have a face of its own there; and where a slot runs right across the end of a shaft, each piece
+// of the rim has an end face of its own, on which no ball can follow the whole. So the blends are made on a copy whose
+// notches are filled at the edge, and what they take away there is cut off the body.
+#pragma once
+
+#include <functional>
+
+namespace qel {
+
+class BODY;
+class ENTITY_LIST;
+
+bool edges_are_notched(ENTITY_LIST const& blended);
+void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
+                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
+}  // namespace qel
