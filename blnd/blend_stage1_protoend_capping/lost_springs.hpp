@@ -26,4 +26,8 @@ std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, supp
 // support was extended to cap the blend. What lies beyond the caps would go with the waste.
 bool rests_on_face(lost_spring const& lost);
 
+// Whether the plane caps at the two ends of the blend meet before they get to the lost spring. It then ends where they
+// do, just as they cut off the ends of that spring where the blend is smaller.
+bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const& made, bool convex);
+
 }  // namespace qel

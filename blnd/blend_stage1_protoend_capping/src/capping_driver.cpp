@@ -359,7 +359,7 @@ bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
     latest = latest->next();
   if (!latest) return false;
   std::optional<lost_spring> const lost = find_lost_spring(made, latest->supports());
-  return lost && rests_on_face(*lost);
+  return lost && rests_on_face(*lost) && !is_cut_off_from_both_ends(*lost, made, blend->convex());
 }
 
 }  // namespace

@@ -5,12 +5,14 @@
 #include <utility>
 
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -105,6 +107,28 @@ std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, supp
     return lost_spring{lost, lost->point_curve->eval_position(*v), kept->point_curve->eval_position(*v)};
   std::optional<lost_spring> const part = find_lost_part(made, lost, kept);
   return part ? part : find_lost_part(made, kept, lost);
+}
+
+bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const& made, bool convex) {
+  curve const* const spring = lost.support->point_curve->cur();
+  auto const cap_along = [](COEDGE const* coedge) {
+    FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
+    FACE const* const cap = beyond ? cap_face_of(beyond) : nullptr;
+    return cap && is_PLANE(cap->geometry()) ? cap : nullptr;
+  };
+  return std::ranges::any_of(made, [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+      FACE const* const first = cap_along(coedge);
+      FACE const* const second = cap_along(coedge->next());
+      if (!first || !second || first == second) return false;
+      QELposition const meeting = coedge->end()->position();
+      QELvector const beyond = spring->eval_position(spring->foot_param(meeting)) - meeting;
+      return std::ranges::all_of(std::array{first, second}, [&](FACE const* cap) {
+        double const height = dot(beyond, sg_get_face_normal(cap, meeting));
+        return (convex ? -height : height) > QELresabs;
+      });
+    });
+  });
 }
 
 bool rests_on_face(lost_spring const& lost) {

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_surface.hpp"
@@ -490,6 +491,22 @@ bool blend_trial::is_past_a_crossing() const {
     };
     return (overlaps_on(left_side) || overlaps_on(right_side)) && may_excuse(other);
   });
+}
+
+// The patch at a corner of edges of both convexities may reach past the middle of a short one.
+bool blend_trial::is_under_a_patch() const {
+  double const reach = distance(at_.root, place_.middle) + asked_.sizes.left;
+  FACE const* patch = nullptr;
+  double nearest = std::numeric_limits<double>::infinity();
+  for (boxed_face const& near : nearest_boxes_first(asked_.body, at_.root, reach)) {
+    if (near.gap > nearest) break;
+    std::optional<seen_face> const each = seen_from(asked_, at_, near.face, alike * reach);
+    if (!each || each->distance > nearest) continue;
+    nearest = each->distance;
+    auto const* const shape = as<spline>(&near.face->geometry()->equation());
+    patch = shape && shape->definition_as<VBL_SURF>() ? near.face : nullptr;
+  }
+  return patch && patch->bulletin_type() == CREATE_BULLETIN;
 }
 
 bool blend_trial::overlaps(asked_blend const& other, blend_side side, blend_side its_side) const {

@@ -62,7 +62,7 @@ class blend_trial {
   bool is_excused() const {
     return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap()) ||
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
-           is_past_a_crossing();
+           is_past_a_crossing() || is_under_a_patch();
   }
   // Whether it is gone since a neighbour that has no stop has run on from that end.
   bool is_run_over_from(blend_end end) const;
@@ -88,6 +88,7 @@ class blend_trial {
   bool is_over(asked_blend const& other) const;
   std::optional<asked_section> section_of_other(asked_blend const& other) const;
   bool is_past_a_crossing() const;
+  bool is_under_a_patch() const;
   bool is_run_over_by(asked_blend const& other, QELposition const& vertex) const;
   bool overlaps(asked_blend const& other, blend_side side, blend_side its_side) const;
 
