@@ -198,7 +198,10 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
                      if (std::ranges::all_of(going.swallowed, [&](ENTITY* face) { return supports.contains(face); }))
                        return;
                      // What lies between two given entities is meant to go, however large.
-                     if (!spans_entities) reject_severed_part(blank, going);
+                     if (!spans_entities) {
+                       reject_severed_part(blank, going);
+                       reject_part_beyond_far_edges(blank, going, supports);
+                     }
                      sys_warning(BL_FEATURE_REMOVED);
                    });
   graph->lose();

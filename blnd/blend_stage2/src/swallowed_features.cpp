@@ -103,6 +103,18 @@ void reject_severed_part(BODY const* blank, swallowed_faces const& going) {
   if (is_large_part(blank, faces.front(), going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
 }
 
+// A ball that rests on the far edge of a face uses that face up, but not what lies beyond the edge.
+void reject_part_beyond_far_edges(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& supports) {
+  for (EDGE const* edge : supports.array<EDGE>()) {
+    if (edge->is_lost() || get_owning_body(edge) != blank) continue;
+    std::vector<FACE*> const beside = faces_of(edge);
+    if (beside.empty() || !std::ranges::all_of(beside, [&](FACE* face) { return going.swallowed.contains(face); }))
+      continue;
+    if (is_large_part(blank, beside.front(), going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+    return;
+  }
+}
+
 // A face that is extended to close the end of a blend may run on through the body, and nothing else bounds the strip
 // there. What a ball cuts off that rests on the far edges is wide, but no deeper than that.
 void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& caps) {

@@ -13,4 +13,7 @@ void reject_severed_part(BODY const* blank, swallowed_faces const& going);
 // The same for what a cap severs that reaches far beyond its blends.
 void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& caps);
 
+// The same for what lies beyond a far edge on which the ball rests.
+void reject_part_beyond_far_edges(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& supports);
+
 }  // namespace qel
