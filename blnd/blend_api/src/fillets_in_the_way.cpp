@@ -34,7 +34,7 @@ EDGE* lone_convex_edge(ENTITY_LIST const& blended) {
   return has_stop ? nullptr : edge;
 }
 
-// Whether the face is hollow there, and bends more tightly than the ball.
+// Whether the face is hollow there, and bends more tightly than a ball of that radius.
 bool is_fillet(FACE const* face, QELposition const& at, double radius) {
   surface_foot const foot = face->geometry()->equation().find_foot(at, NULL_REF, {.curvatures = true});
   double const outwards = face->sense() == FORWARD ? 1.0 : -1.0;
@@ -43,9 +43,9 @@ bool is_fillet(FACE const* face, QELposition const& at, double radius) {
 
 class fillet_search {
  public:
-  explicit fillet_search(EDGE const* edge)
+  fillet_search(EDGE const* edge, fillet_sizes sizes)
       : edge_(edge),
-        radius_(find<ATTRIB_CONST_ROUND>(edge)->radius()),
+        largest_(sizes == fillet_sizes::any ? 1.0 / QELresnor : find<ATTRIB_CONST_ROUND>(edge)->radius()),
         path_(edge->geometry()->equation()),
         range_(edge->curve_range()) {}
 
@@ -88,7 +88,7 @@ class fillet_search {
     EDGE* const edge = coedge->edge();
     FACE const* const beyond = face_across(coedge);
     if (edge == edge_ || !beyond || !edge->geometry() || !bl_edge_mid_smooth(edge)) return std::nullopt;
-    if (!is_fillet(beyond, edge->mid_pos(), radius_)) return std::nullopt;
+    if (!is_fillet(beyond, edge->mid_pos(), largest_)) return std::nullopt;
     for (double const share : {0.5, 0.1, 0.9, 0.0, 1.0}) {
       QELposition const place = edge_param_pos(edge, edge->param_range().interpolate(share));
       double const t = path_.foot_param(place, range_.mid_pt());
@@ -124,7 +124,7 @@ class fillet_search {
   }
 
   EDGE const* edge_;
-  double radius_;
+  double largest_;  // The radius of a fillet is less.
   curve const& path_;
   QELinterval range_;
 };
@@ -153,10 +153,10 @@ void stop_at(ENTITY_LIST const& joints, EDGE const* piece) {
 
 }  // namespace
 
-std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended) {
+std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
   EDGE const* const edge = lone_convex_edge(blended);
   if (!edge) return {};
-  std::vector<QELinterval> found = fillet_search(edge).stretches();
+  std::vector<QELinterval> found = fillet_search(edge, sizes).stretches();
   double covered = 0.0;
   for (QELinterval const& stretch : found) covered += stretch.length();
   if (covered > (1.0 - QELresfit) * edge->curve_range().length()) found.clear();
@@ -167,8 +167,8 @@ void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   EDGE* const edge = lone_convex_edge(blended);
   double const radius_in_space = find<ATTRIB_CONST_ROUND>(edge)->radius() / scale_from_space(edge);
-  fillet_search const search(edge);
-  std::vector<QELinterval> const stretches = stretches_at_fillets(blended);
+  fillet_search const search(edge, fillet_sizes::any);
+  std::vector<QELinterval> const stretches = stretches_at_fillets(blended, fillet_sizes::any);
   std::unique_ptr<curve> const path = edge->geometry()->equation().make_copy();
 
   ENTITY_LIST pieces{edge}, joints, beside, before;

@@ -304,10 +304,12 @@ class marked_blends {
   bool may_rest_on_notched_edge() const {
     return may_reshape_ && is_solid_body(body_) && rests_on_notched_edge(entities_);
   }
-  bool reach_fillets() const {
+  bool reach_fillets(fillet_sizes sizes) const {
     return may_reshape_ && edges_are_blended_in_one_piece() && is_solid_body(body_) &&
-           !stretches_at_fillets(entities_).empty();
+           !stretches_at_fillets(entities_, sizes).empty();
   }
+  bool reach_smaller_fillets() const { return reach_fillets(fillet_sizes::smaller_than_the_ball); }
+  bool reach_any_fillets() const { return reach_fillets(fillet_sizes::any); }
   run_record run_up_to_fillets() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     squared_ends const stopped;
@@ -426,7 +428,7 @@ class marked_blends {
 constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
-    {"up to fillets first", &marked_blends::reach_fillets, &marked_blends::run_up_to_fillets},
+    {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
@@ -449,6 +451,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
+    {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
