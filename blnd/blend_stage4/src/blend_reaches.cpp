@@ -172,7 +172,7 @@ std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE con
 bool is_cut_at(asked_blend const& asked, QELposition const& point) {
   std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-  if (!place) return true;
+  if (!place) return asked.kind != asked_blend::shape::round;
   curve const& path = asked.path->equation();
   QELvector const along = path.eval_position(path.foot_param(point)) - at->root;
   auto const& [left, right] = place->contacts;
@@ -186,6 +186,25 @@ bool is_cut_at(asked_blend const& asked, QELposition const& point) {
     foot = place->centre + distance(left, place->centre) * normalise(foot - place->centre);
   }
   return is_on_body(asked.body, foot + along, QELresfit) && is_on_body(asked.body, place->middle + along, QELresfit);
+}
+
+// Whether a face beside the blended edge went on there, seen from the line of that. The edges that it has lost may
+// tell.
+std::optional<bool> was_on_face(asked_blend const& asked, QELposition const& point,
+                                std::vector<EDGE const*> const& lost) {
+  curve const& path = asked.path->equation();
+  double const t = path.foot_param(point);
+  QELunit_vector const outwards = normalise(point - path.eval_position(t));
+  int nearer = 0, farther = 0;
+  for (EDGE const* edge : lost) {
+    QELposition const start = edge_start_pos(edge), end = edge_end_pos(edge);
+    double const from = path.foot_param(start), to = path.foot_param(end);
+    if ((from < t) == (to < t)) continue;
+    QELvector const way = interpolate((t - from) / (to - from), start, end) - point;
+    if (cross(way, outwards).len() < QELresfit) ++(dot(way, outwards) < 0.0 ? nearer : farther);
+  }
+  if (farther % 2 != 0) return false;
+  return nearer % 2 != 0 ? std::optional(true) : std::nullopt;
 }
 
 // Whether the edge lies on the same line or circle as the blended one, or on a line beside that, with nothing between.
@@ -208,7 +227,25 @@ bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDG
   }
   auto const passes = [&](EDGE const* other) { return closest_point_on_edge(other, between).distance < QELresfit; };
   return least > QELresfit && !is_on_body(asked.body, between, QELresfit) && std::ranges::none_of(lost, passes) &&
-         !(offset.len() > QELresfit && is_cut_at(asked, between));
+         !(offset.len() > QELresfit && was_on_face(asked, between, lost).value_or(is_cut_at(asked, between)));
+}
+
+// Whether the blend has passed the whole of an arc that bends away from it where its edge ends, as a bore does, and has
+// come to what lies beyond that. A relief ends on the line of the edge, or before it.
+bool passes_an_arc(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge) {
+  curve const& path = asked.path->equation();
+  if (!is_straight(&path)) return false;
+  auto const offset = [&](QELposition const& point) { return point - path.eval_position(path.foot_param(point)); };
+  QELposition root = edge_start_pos(edge), beyond = edge_end_pos(edge);
+  if (offset(beyond).len() < offset(root).len()) std::swap(root, beyond);
+  QELvector const deepest = offset(edge_mid_pos(edge));
+  double const share = dot(offset(beyond), deepest) / deepest.len_sq(), margin = QELresfit / deepest.len();
+  if (offset(root).len() > QELresfit || share < margin || share > 1.0 - margin) return false;
+
+  QELinterval const& range = asked.edge_range;
+  double const from = path.foot_param(root), to = path.foot_param(beyond);
+  auto const takes = [&](asked_blend const& other) { return &other != &asked && may_reach(other, beyond, allowance); };
+  return (from < range.mid_pt() ? to < range.start_pt() : to > range.end_pt()) && std::ranges::none_of(request, takes);
 }
 
 // Where a convex blend has run on below a gap, or a fillet over a rib, it may not take the next edge beyond that, too.
@@ -218,8 +255,14 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     if (EDGE const* const edge = entity_cast<EDGE>(entity); edge && edge->geometry()) lost.push_back(edge);
   }
   for (EDGE const* edge : lost) {
-    // Most of them ended at a blended one, and have only been cut short.
-    if (own.has(edge) || own.has(edge->start()) || own.has(edge->end())) continue;
+    if (own.has(edge)) continue;
+    if (own.has(edge->start()) || own.has(edge->end())) {
+      // Most of them have only been cut short.
+      bool const is_lost_arc = !is_linear_edge(edge) && edge->start()->is_lost() && edge->end()->is_lost();
+      auto const passes = [&](asked_blend const& asked) { return passes_an_arc(request, asked, edge); };
+      if (is_lost_arc && std::ranges::any_of(request, passes)) return edge_mid_pos(edge);
+      continue;
+    }
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
       return may_not_run_on && is_across_a_gap(asked, edge, lost);
