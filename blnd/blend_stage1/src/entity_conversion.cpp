@@ -119,6 +119,7 @@ class ball_search {
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
   void record(placement const& ball);
   bool rests_on_smooth_exit(placement const& ball) const;
+  bool reaches_through_a_face(placement const& ball) const;
   left_and_right<QELposition> contacts(placement const& ball) const;
   bool rests_on_last_edges() const;
   bool faces_close_in(placement const& ball) const;
@@ -326,6 +327,17 @@ bool ball_search::rests_on_smooth_exit(placement const& ball) const {
   });
 }
 
+// Whether the ball lies on the far edge of a face that it would touch before that.
+bool ball_search::reaches_through_a_face(placement const& ball) const {
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    if (!sides_[side].exit || ball.on[side] != sides_[side].edge()) return false;
+    QELposition const foot = att_->side_face(side)->geometry()->equation().find_foot(ball.centre).point;
+    QELvector const width = sides_[side].exit->int_point - section_.root_point;
+    return distance(foot, ball.centre) < size_ - QELresfit &&
+           dot(foot - section_.root_point, width) < width.len_sq() - QELresfit * width.len();
+  });
+}
+
 left_and_right<QELposition> ball_search::contacts(placement const& ball) const {
   left_and_right<QELposition> touch;
   for (blend_side const side : {left_side, right_side}) {
@@ -406,7 +418,8 @@ void ball_search::record(placement const& ball) {
     return face ? face : att_->side_face(side);
   };
   bool const is_held =
-      result_is_on_smooth_exit_ && is_wedged(carrying(left_side), carrying(right_side), ball.centre, spare);
+      result_is_on_smooth_exit_ &&
+      (is_wedged(carrying(left_side), carrying(right_side), ball.centre, spare) || reaches_through_a_face(ball));
   if (!first_result && (is_held || rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
   result_is_on_smooth_exit_ = rests_on_smooth_exit(ball);
   result_ = ball.on;
