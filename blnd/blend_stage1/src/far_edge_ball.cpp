@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1/src/far_edge_ball.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -92,7 +93,10 @@ EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, ATTRIB_FFBLEND const* round) {
 ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq const& seq) {
   if (seq.first == seq.last || seq.closed()) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
-  for (ATTRIB_CONST_ROUND* round : rounds_of_one_ball(seq)) {
+  std::vector<ATTRIB_CONST_ROUND*> rounds = rounds_of_one_ball(seq);
+  // From inside the chain it gets to both ends, and from an end perhaps not to the other one.
+  if (rounds.size() > 2) std::rotate(rounds.begin(), rounds.begin() + 1, rounds.end());
+  for (ATTRIB_CONST_ROUND* round : rounds) {
     if (!is_past_a_face(round)) continue;
     if (!found && !is_past_a_face_at_both_ends(seq)) return nullptr;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
