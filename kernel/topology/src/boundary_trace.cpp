@@ -211,7 +211,8 @@ class coedge_tracer {
                                 (*end - *start) / range.length());
       if (!points[i].lift.is_zero(largest_lift * QELresabs)) return false;
     }
-    for (int i = 0; i < spans; ++i) pieces_.push_back({coedge_, points[i], points[i + 1]});
+    // Mass properties want no piece with a corner at both ends.
+    for (int const i : {0, spans / 2}) pieces_.push_back({coedge_, points[i], points[i + spans / 2]});
     return true;
   }
 

@@ -236,7 +236,7 @@ struct breaks {
 
 constexpr int smooth_order = 3;
 // The higher derivatives of an n-sided patch jump, so that the estimates of error fall far more slowly than the errors.
-constexpr double patch_accuracy = 1e-7;
+constexpr double patch_accuracy = 1e-8;
 
 // A boundary that skirts a pole turns about it within the resolution. A sphere can as well be measured from poles that
 // lie clear of its edges. Null where they do.
