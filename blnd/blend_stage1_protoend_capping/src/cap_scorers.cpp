@@ -4,6 +4,7 @@
 #include <array>
 
 #include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
@@ -12,11 +13,13 @@
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -233,6 +236,27 @@ bool outruns_wall(COEDGE const* coedge, support_entity const* support, bool conv
   return std::ranges::any_of(coedges_of(wall), is_far_edge) && point_in_face(middle, wall) == point_outside_face;
 }
 
+// Whether the cap runs on behind another edge of the same two faces, which would stay sharp in front of a ledge: the
+// next one beyond a lug, say, that stands flush with one of them.
+bool passes_behind_edge(COEDGE const* coedge, support_entity const* first, support_entity const* second) {
+  constexpr double turned = 0.2;
+  FACE const *const one = entity_cast<FACE>(first->entity), *const other = entity_cast<FACE>(second->entity);
+  blend_graph const* const graph = current_blend_graph();
+  if (!one || !other || !graph || !coedge->edge()->geometry()) return false;
+  auto const touches = [&](FACE const* face, QELposition const& point) {
+    return same_point(face->geometry()->equation().find_foot(point).point, point, QELresfit);
+  };
+  return std::ranges::any_of(coedges_of(one), [&](COEDGE const* side) {
+    EDGE const* const edge = side->edge();
+    if (!edge->geometry() || face_across(side) != other || graph->find_edge(edge)) return false;
+    QELposition const middle = coedge_mid_pos(coedge);
+    edge_foot const foot = closest_point_on_edge(edge, middle);
+    return foot.param > edge->param_range().start_pt() && foot.param < edge->param_range().end_pt() &&
+           biparallel(edge_param_dir(edge, foot.param), coedge_mid_dir(coedge), turned) && !touches(one, middle) &&
+           !touches(other, middle);
+  });
+}
+
 // A blend's surface goes on beyond its contacts, and may come out at the far side of a thin plate. A cap that leads
 // there would cut away what the blend cannot reach.
 bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool convex) {
@@ -243,6 +267,11 @@ bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool conv
   };
   if (!has_spring(first) || !has_spring(second)) return false;
   surface const& blend = open->face()->geometry()->equation();
+  auto const passes_behind = [&](COEDGE const* coedge) {
+    return cap_face_of(coedge) == open->face() && passes_behind_edge(coedge, first, second);
+  };
+  // A cap of one edge leads straight across.
+  if (tool_coedges.count() > 1 && std::ranges::any_of(tool_coedges.array<COEDGE>(), passes_behind)) return true;
   for (support_entity const* support : {first, second}) {
     bool const may_go_beyond = !bounds_surface(support, blend);
     for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
