@@ -14,4 +14,8 @@ void detect_sliver_faces(ENTITY_LIST const& faces, ENTITY_LIST& slivers, double 
 // two edges with curves and a face beyond each.
 TEDGE* replace_face_with_tedge(FACE* sliver);
 
+// Cuts off where a face has no width beside one of its corners: one edge there runs along the next, to within the
+// tolerance, up to its own end. A piece of that next edge takes its place. False if there is no such corner.
+bool cut_off_spikes(FACE* face, double tolerance);
+
 }  // namespace qel

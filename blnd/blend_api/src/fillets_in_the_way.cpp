@@ -58,7 +58,8 @@ class fillet_search {
       for (COEDGE const* coedge : coedges_near(face_on(side), [&](QELbox const& box) { return box && region; })) {
         std::optional<double> const t = place_before(coedge, side);
         if (!t || std::ranges::any_of(found, [&](QELinterval const& known) { return covers(known, *t); })) continue;
-        QELinterval const stretch(interval_finite, end_of_stretch(*t, side, -1.0), end_of_stretch(*t, side, 1.0));
+        QELinterval const stretch(interval_finite, beside_end(coedge->edge(), end_of_stretch(*t, side, -1.0)),
+                                  beside_end(coedge->edge(), end_of_stretch(*t, side, 1.0)));
         // The end of a fillet's edge may lie at the end of a stretch, or beside it.
         auto const is_known = [&](QELinterval const& known) { return covers(stretch, known.mid_pt()); };
         if (stretch.length() > QELresfit * range_.length() && std::ranges::none_of(found, is_known))
@@ -119,6 +120,16 @@ class fillet_search {
         return next;
       }
       t = next;
+    }
+    return t;
+  }
+
+  // A contact within tolerance of a face still counts as on it. Most often that ends straight below an end of the
+  // fillet's edge, and just there the sections have to lie.
+  double beside_end(EDGE const* fillet_edge, double t) const {
+    for (VERTEX const* end : {fillet_edge->start(), fillet_edge->end()}) {
+      double const exact = path_.foot_param(end->position(), t);
+      if (same_point(path_.eval_position(exact), path_.eval_position(t), 2.0 * QELresabs)) return exact;
     }
     return t;
   }

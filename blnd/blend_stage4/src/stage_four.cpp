@@ -25,6 +25,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/slivers.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -53,6 +54,20 @@ void repair_self_intersections(BODY* blank, ENTITY_LIST& blend_faces) {
   int count = intersecting.iteration_count();
   if (count == 0 || !blend_rbi(count, intersecting, blank)) return;
   fix_up_blend_faces_list(blank, blend_faces);
+}
+
+// The face between two blends that end beside each other may have no width at first.
+void check_changes_past_spikes(BODY const* blank, ENTITY_LIST const& blend_faces) {
+  outcome const checked = trap_errors([&] { reject_faulty_changes(blank); });
+  if (checked.ok()) return;
+  ENTITY_LIST beside;
+  for (ENTITY const* face : blend_faces) {
+    for (EDGE const* edge : edges_of(face)) beside.add(faces_of(edge));
+  }
+  bool are_cut_off = false;
+  for (FACE* face : beside.array<FACE>()) are_cut_off = cut_off_spikes(face, QELresabs) || are_cut_off;
+  if (!are_cut_off) check_outcome(checked);
+  reject_faulty_changes(blank);
 }
 
 template <class Kind>
@@ -204,7 +219,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   repair_self_intersections(blank, blend_faces);
   loosen_mismatched_edges(blend_faces);
   split_at_ridges(blend_faces);
-  reject_faulty_changes(blank);
+  check_changes_past_spikes(blank, blend_faces);
   if (surfaces_may_have_approximating_curves()) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank, past_tight_corner);
   reject_unmade_blends(blank);

@@ -163,10 +163,28 @@ std::vector<int> const& graph_sketch::nodes_on(ENTITY const* entity) const {
   return found == nodes_on_.end() ? none : found->second;
 }
 
+// Two edges that leave their vertex side by side are both within reach at first. The one is meant that bounds whatever
+// the arcs here run over.
+bool graph_sketch::move_to_common_edge(int node, body_side side, ENTITY const* run_over) {
+  for (ENTITY const* entity : noted_[node]) {
+    auto const bounds = [&](ENTITY const* whole) { return is_part_of(entity, whole); };
+    auto const bounds_if_here = [&](graph_arc const& arc) {
+      return std::ranges::count(arc.nodes, node) == 0 || bounds(arc.on[side]);
+    };
+    if (!is_EDGE(entity) || !bounds(run_over) || !std::ranges::all_of(arcs_, bounds_if_here)) continue;
+    nodes_[node].on[side] = const_cast<ENTITY*>(entity);
+    return true;
+  }
+  return false;
+}
+
 void graph_sketch::add_arc(graph_arc arc) {
   for (int const end : arc.nodes) {
-    for (body_side const side : {blank_side, tool_side})
-      meets_self_contact_ = meets_self_contact_ || !is_part_of(nodes_[end].on[side], arc.on[side]);
+    for (body_side const side : {blank_side, tool_side}) {
+      ENTITY const *const at_end = nodes_[end].on[side], *const run_over = arc.on[side];
+      if (is_part_of(at_end, run_over) || (is_EDGE(at_end) && move_to_common_edge(end, side, run_over))) continue;
+      meets_self_contact_ = true;
+    }
   }
   arcs_by_ends_.emplace(std::minmax(arc.nodes[0], arc.nodes[1]), static_cast<int>(arcs_.size()));
   arcs_.push_back(std::move(arc));

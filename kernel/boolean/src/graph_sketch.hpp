@@ -68,6 +68,7 @@ class graph_sketch {
  private:
   int find_same_crossing(QELposition const& position, double reach, entity_pair const& on);
   void note(int node, ENTITY const* entity);
+  bool move_to_common_edge(int node, body_side side, ENTITY const* run_over);
 
   std::vector<graph_node> nodes_;
   std::multimap<double, int> nodes_by_height_;

@@ -6,6 +6,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/split_merge.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -35,6 +36,27 @@ bool stays_beside(EDGE const* edge, EDGE const* other, double tolerance) {
   return true;
 }
 
+// Between a coedge and the next one.
+bool cut_off_spike(COEDGE* before, double tolerance) {
+  COEDGE* const after = before->next();
+  if (before->edge() == after->edge() || !before->edge()->geometry() || !after->edge()->geometry()) return false;
+  bool const comes_along = before->edge()->length() < after->edge()->length();
+  COEDGE* const shorter = comes_along ? before : after;
+  EDGE* const longer = (comes_along ? after : before)->edge();
+  VERTEX const* const tail = comes_along ? shorter->start() : shorter->end();
+  bool const parts_two = shorter->partner() && shorter->partner()->face() != shorter->face();
+  if (!parts_two || !stays_beside(shorter->edge(), longer, tolerance)) return false;
+
+  auto* const joint = new VERTEX(new APOINT(tail->position()));
+  sg_split_edge_at_param(longer, joint, closest_point_on_edge(longer, tail->position()).param);
+  COEDGE* const beside = comes_along ? shorter->next() : shorter->previous();
+  comes_along ? aded(beside, shorter) : aded(shorter, beside);
+  beside->set_geometry(nullptr);
+  beside->edge()->set_convexity(edge_cvty_unknown);
+  kefl(shorter);
+  return true;
+}
+
 }  // namespace
 
 void detect_sliver_faces(ENTITY_LIST const& faces, ENTITY_LIST& slivers, double tolerance) {
@@ -58,6 +80,15 @@ TEDGE* replace_face_with_tedge(FACE* sliver) {
   sides[0]->set_geometry(nullptr);
   kefl(sides[1]);
   return replace_edge_with_tedge(sides[0]->edge());
+}
+
+bool cut_off_spikes(FACE* face, double tolerance) {
+  bool found = false;
+  for (COEDGE* coedge : coedges_of(face)) {
+    if (coedge->is_lost() || coedge->face() != face) continue;
+    found = cut_off_spike(coedge, tolerance) || found;
+  }
+  return found;
 }
 
 }  // namespace qel
