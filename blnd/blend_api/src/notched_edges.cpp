@@ -1,152 +1,32 @@
 #include "blnd/blend_api/src/notched_edges.hpp"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <iterator>
 #include <optional>
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/boolean/boolean_api.hpp"
-#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
-#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 
 namespace qel {
 
 namespace {
-
-QELunit_vector into_face(COEDGE const* boundary) {
-  return normalise(cross(coedge_mid_norm(boundary), coedge_mid_dir(boundary)));
-}
-
-// A part of a track.
-struct span {
-  double from, to;
-};
-
-// The line in which two planes meet, or the circle between a plane and a wall that is turned about its axis.
-class track {
- public:
-  static std::optional<track> of(EDGE const* edge) {
-    if (!edge->geometry() || !is_manifold(edge->coedge()) || blend_edge_convexity(edge) != convex_edge_class)
-      return std::nullopt;
-    COEDGE const* first = edge->coedge();
-    if (!is_PLANE(first->face()->geometry())) first = first->partner();
-    COEDGE const* const second = first->partner();
-    if (!is_PLANE(first->face()->geometry())) return std::nullopt;
-
-    track found;
-    found.into_ = {into_face(first), into_face(second)};
-    found.normals_ = {coedge_mid_norm(first), coedge_mid_norm(second)};
-    if (is_linear_edge(edge) && is_PLANE(second->face()->geometry())) {
-      found.root_ = edge->start_pos();
-      found.zero_ = edge_start_dir(edge);
-      return found;
-    }
-    if (!CUR_is_ellipse(edge->geometry()->equation()) || !is_CONE(second->face()->geometry())) return std::nullopt;
-    auto const& circle = as<ellipse>(edge->geometry()->equation());
-    if (!circle.circular() || !biparallel(circle.normal, found.normals_[0], QELresnor)) return std::nullopt;
-    found.root_ = circle.centre;
-    QELvector const outwards = coedge_mid_pos(first) - circle.centre;
-    found.zero_ = normalise(outwards);
-    found.radius_ = outwards.len();
-    return found;
-  }
-
-  bool is_circle() const { return radius_ > 0.0; }
-
-  bool is_same_as(track const& other) const {
-    if (std::fabs(radius_ - other.radius_) > QELresabs) return false;
-    if (is_circle()) {
-      return same_point(root_, other.root_) && parallel(normals_[0], other.normals_[0]) &&
-             std::fabs(lean() - other.lean()) < QELresnor && is_of_hole() == other.is_of_hole();
-    }
-    auto const faces_agree = [&](int own, int theirs) {
-      return parallel(into_[own], other.into_[theirs]) && parallel(normals_[own], other.normals_[theirs]);
-    };
-    return cross(other.root_ - root_, zero_).len() < QELresabs &&
-           ((faces_agree(0, 0) && faces_agree(1, 1)) || (faces_agree(0, 1) && faces_agree(1, 0)));
-  }
-
-  double place_of(QELposition const& point) const {
-    QELvector const from_root = point - root_;
-    if (!is_circle()) return dot(from_root, zero_);
-    return std::atan2(dot(cross(zero_, from_root), normals_[0]), dot(zero_, from_root));
-  }
-
-  span span_of(EDGE const* edge) const {
-    double from = place_of(edge->start_pos()), to = place_of(edge->end_pos());
-    if (!is_circle()) return {std::min(from, to), std::max(from, to)};
-    if (dot(cross(edge->start_pos() - root_, edge_start_dir(edge)), normals_[0]) < 0.0) std::swap(from, to);
-    return {from, to < from ? to + 2.0 * QEL_PI : to};
-  }
-
-  bool holds(span const& part, double place) const {
-    return place < part.to ? place > part.from : is_circle() && place - 2.0 * QEL_PI > part.from;
-  }
-
-  // What a notch there has taken away within reach of the blend, and a little of what is beside it.
-  BODY* make_filler(span const& notch, double reach) const {
-    return is_circle() ? fill_arc(notch, reach) : fill_line(notch, reach);
-  }
-
- private:
-  static constexpr double margin = 0.05;
-
-  // How much wider the turned wall gets with each unit below the plane.
-  double lean() const { return -dot(into_[1], zero_) / dot(into_[1], normals_[0]); }
-  bool is_of_hole() const { return dot(into_[0], zero_) > 0.0; }
-
-  BODY* fill_line(span const& notch, double reach) const {
-    double const beside = margin * (notch.to - notch.from), deep = (1.0 + margin) * reach;
-    std::vector<QELposition> corners;
-    for (double const along : {notch.from - beside, notch.to + beside}) {
-      for (double const first : {0.0, deep}) {
-        for (double const second : {0.0, deep})
-          corners.push_back(root_ + along * zero_ + first * into_[0] + second * into_[1]);
-      }
-    }
-    return make_hull(corners);
-  }
-
-  BODY* fill_arc(span const& notch, double reach) const {
-    double const deep = (1.0 + margin) * reach, middle = 0.5 * (notch.from + notch.to);
-    double const half = 0.5 * (notch.to - notch.from), half_width = (1.0 + margin) * radius_ * std::sin(half);
-    double const chord = radius_ * std::cos(half);
-    QELunit_vector const& out = normals_[0];
-    QELvector const along = std::cos(middle) * zero_ + std::sin(middle) * cross(out, zero_), across = cross(out, along);
-    std::vector<QELposition> corners;
-    for (double const from_axis : {is_of_hole() ? 0.5 * chord : std::max(chord - deep, 0.0), radius_ + deep}) {
-      for (double const aside : {-half_width, half_width}) {
-        for (double const down : {0.0, deep})
-          corners.push_back(root_ + from_axis * along + aside * across - down * out);
-      }
-    }
-    BODY* const filler = make_hull(corners);
-    double const above = is_of_hole() ? deep : 0.0, below = deep + above;
-    BODY* const turned =
-        make_cone(root_ - below * out, root_ + above * out, radius_ + below * lean(), radius_ - above * lean());
-    check_outcome(is_of_hole() ? api_subtract(turned, filler) : api_intersect(turned, filler));
-    return filler;
-  }
-
-  QELposition root_;
-  QELunit_vector zero_;  // along the line, or from the centre to the middle of the first piece
-  double radius_ = 0.0;
-  std::array<QELunit_vector, 2> into_, normals_;  // of the faces
-};
 
 // Whichever way an edge runs, and however far.
 bool is_the_same_all_along(ATTRIB_FFBLEND const* blend) {
@@ -155,54 +35,111 @@ bool is_the_same_all_along(ATTRIB_FFBLEND const* blend) {
          !stops(at_start) && !stops(at_end);
 }
 
-struct notch {
-  track along;
-  span place, with_pieces;  // the notch itself, and with the pieces on both sides
-  double reach;
-  ATTRIB_FFBLEND const* blend;
+struct piece {
+  edge_track::part place;
+  EDGE const* edge;
 };
 
 // Between two marked pieces that follow each other on their track.
-std::vector<notch> notches_on(track const& along, EDGE const* blended, std::vector<EDGE*> const& edges) {
+struct notch {
+  edge_track along;
+  edge_track::part place, with_pieces;
+  double reach;
+  ATTRIB_FFBLEND const* blend;
+  std::vector<QELposition> outline;  // points of its rims in the two faces, within reach of the blend
+  std::vector<FACE const*> walls;    // beyond those
+
+  void add_rims(piece const& before, piece const& after) {
+    for (COEDGE const* side : coedges_of(before.edge)) {
+      if (add_rim(side, before, after)) continue;
+      // The face ends at the notch, and another one begins beyond it.
+      add_rim_part(rim_beyond(side, place.from));
+      for (COEDGE const* far : coedges_of(after.edge)) {
+        if (bl_same_surfs(far->face()->geometry()->equation(), side->face()->geometry()->equation()))
+          add_rim_part(rim_beyond(far, place.to));
+      }
+    }
+  }
+
+ private:
+  bool leads_on_by_next(COEDGE const* side, double end) const {
+    QELposition const there = side->end()->position();
+    double const off = std::fabs(along.place_of(there) - end);
+    return along.is_circle() ? std::fabs(std::remainder(off, 2.0 * QEL_PI)) < QELresnor : off < QELresabs;
+  }
+  COEDGE const* rim_beyond(COEDGE const* side, double end) const {
+    return leads_on_by_next(side, end) ? side->next() : side->previous();
+  }
+
+  void add_rim_part(COEDGE const* rim) {
+    if (!rim->edge()->geometry() || !rim->partner()) return;
+    bool is_near = false;
+    for (double const share : {0.0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1.0}) {
+      QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
+      if (along.distance_to(point) > reach) continue;
+      outline.push_back(point);
+      is_near = true;
+    }
+    if (is_near && std::ranges::count(walls, rim->partner()->face()) == 0) walls.push_back(rim->partner()->face());
+  }
+
+  // False unless the face's boundary leads from one piece to the other.
+  bool add_rim(COEDGE const* side, piece const& before, piece const& after) {
+    constexpr int most_parts = 12;
+    bool const by_next = leads_on_by_next(side, place.from);
+    std::vector<COEDGE const*> rim;
+    for (COEDGE const* each = side;;) {
+      each = by_next ? each->next() : each->previous();
+      if (each->edge() == after.edge) break;
+      if (each->edge() == before.edge || static_cast<int>(rim.size()) == most_parts) return false;
+      rim.push_back(each);
+    }
+    std::ranges::for_each(rim, [&](COEDGE const* each) { add_rim_part(each); });
+    return true;
+  }
+};
+
+std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std::vector<EDGE*> const& edges) {
   constexpr double widest = 2.0 / 3.0 * QEL_PI;
-  struct piece {
-    span place;
-    ATTRIB_FFBLEND const* blend;
-  };
   std::vector<piece> pieces;
   for (EDGE const* edge : edges) {
-    std::optional<track> const own = track::of(edge);
-    if (own && own->is_same_as(along)) pieces.push_back({along.span_of(edge), find_ffblend_attrib(edge)});
+    std::optional<edge_track> const own = edge_track::of(edge);
+    if (own && own->is_same_as(along)) pieces.push_back({along.part_along(edge), edge});
   }
   std::ranges::sort(pieces, {}, [](piece const& each) { return each.place.from; });
-  if (pieces.size() < 2) return {};
   if (along.is_circle()) {
     pieces.push_back(pieces.front());
     pieces.back().place.from += 2.0 * QEL_PI;
+    pieces.back().place.to += 2.0 * QEL_PI;
   }
   ATTRIB_FFBLEND const* const own = find_ffblend_attrib(blended);
   auto const is_alike = [&](piece const& each) {
-    return each.blend && is_the_same_all_along(each.blend) && join_up(own, each.blend, /*opposed=*/false);
+    ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(each.edge);
+    return blend && is_the_same_all_along(blend) && join_up(own, blend, /*opposed=*/false);
   };
   std::vector<notch> found;
   for (std::size_t i = 0; i + 1 < pieces.size(); ++i) {
-    span const between{pieces[i].place.to, pieces[i + 1].place.from};
+    piece const &before = pieces[i], &after = pieces[i + 1];
+    edge_track::part const between{before.place.to, after.place.from};
     double const width = between.to - between.from;
-    if (width > QELresabs && !(along.is_circle() && width > widest) && is_alike(pieces[i]) && is_alike(pieces[i + 1]))
-      found.push_back({along, between, {pieces[i].place.from, pieces[i + 1].place.to}, reach_of_blend(blended), own});
+    if (width < QELresabs || (along.is_circle() && width > widest) || !is_alike(before) || !is_alike(after)) continue;
+    notch each{along, between, {before.place.from, after.place.to}, reach_of_blend(blended), own, {}, {}};
+    each.add_rims(before, after);
+    found.push_back(std::move(each));
   }
   return found;
 }
 
 std::vector<notch> notches_beside(ENTITY_LIST const& blended) {
   std::vector<notch> found;
-  std::vector<track> known;
+  std::vector<edge_track> known;
   std::vector<EDGE*> all;
   for (ENTITY* entity : blended) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     ATTRIB_FFBLEND const* const blend = edge ? find_ffblend_attrib(edge) : nullptr;
-    std::optional<track> const along = blend && is_the_same_all_along(blend) ? track::of(edge) : std::nullopt;
-    if (!along || std::ranges::any_of(known, [&](track const& other) { return other.is_same_as(*along); })) continue;
+    std::optional<edge_track> const along = blend && is_the_same_all_along(blend) ? edge_track::of(edge) : std::nullopt;
+    if (!along || std::ranges::any_of(known, [&](edge_track const& other) { return other.is_same_as(*along); }))
+      continue;
     if (all.empty()) all = edges_of(get_owning_body(edge));
     known.push_back(*along);
     std::ranges::copy(notches_on(*along, edge, all), std::back_inserter(found));
@@ -210,31 +147,111 @@ std::vector<notch> notches_beside(ENTITY_LIST const& blended) {
   return found;
 }
 
+// The pieces may belong to several networks.
+void mark_pieces(std::vector<notch> const& notches, BODY const* copy) {
+  for (EDGE* edge : edges_of(copy)) {
+    std::optional<edge_track> const own = find_ffblend_attrib(edge) ? std::nullopt : edge_track::of(edge);
+    auto const is_along = [&](notch const& each) {
+      return own && own->is_same_as(each.along) &&
+             each.along.holds(each.with_pieces, each.along.place_of(coedge_mid_pos(edge->coedge())));
+    };
+    auto const found = std::ranges::find_if(notches, is_along);
+    if (found != notches.end()) found->blend->copy()->move(edge);
+  }
+}
+
+// All on that side of a wall on which the notch lies, up to a distance from the place.
+class cleared_side {
+ public:
+  cleared_side(FACE const* wall, QELposition const& place, double extent) : place_(place), extent_(extent) {
+    surface const& shape = wall->geometry()->equation();
+    bool const is_reversed = wall->sense() == REVERSED;
+    if (SUR_is_plane(shape)) {
+      plane const& flat = as<plane>(shape);
+      out_ = is_reversed ? -flat.normal : flat.normal;
+      root_ = place - dot(place - flat.root_point, out_) * out_;
+    } else if (is_cylinder(&shape) && as<cone>(shape).circular()) {
+      cone const& tube = as<cone>(shape);
+      out_ = tube.base.normal;
+      root_ = tube.base.centre + dot(place - tube.base.centre, out_) * out_;
+      radius_ = tube.base.major_axis_length();
+      is_inside_ = (tube.cosine_angle > 0.0) == is_reversed;
+    } else {
+      bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
+    }
+  }
+
+  bool holds(QELposition const& point) const {
+    if (radius_ == 0.0) return dot(point - root_, out_) > -QELresabs;
+    double const off = cross(point - root_, out_).len() - radius_;
+    return is_inside_ ? off < QELresabs : off > -QELresabs;
+  }
+
+  void cut(BODY* body) const {
+    if (radius_ > 0.0) {
+      BODY* const tube = make_cylinder(root_ - 2.0 * extent_ * out_, root_ + 2.0 * extent_ * out_, radius_);
+      return check_outcome(is_inside_ ? api_intersect(tube, body) : api_subtract(tube, body));
+    }
+    QELvector const u = any_perpendicular(out_), v = cross(out_, u);
+    std::vector<QELposition> corners;
+    for (double const a : {-3.0, 3.0}) {
+      for (double const b : {-3.0, 3.0}) {
+        for (double const c : {0.0, 3.0}) corners.push_back(root_ + extent_ * (a * u + b * v + c * out_));
+      }
+    }
+    check_outcome(api_intersect(make_hull(corners), body));
+  }
+
+ private:
+  QELposition place_, root_;
+  QELunit_vector out_;
+  double extent_;
+  double radius_ = 0.0;
+  bool is_inside_ = false;
+};
+
+// What is between the walls of the notch, if these are extended.
+BODY* make_void(notch const& each) {
+  BODY* const space = each.along.make_surroundings(each.place, each.outline, each.reach);
+  double const extent = get_entity_box(space).diagonal();
+  for (FACE const* wall : each.walls) {
+    cleared_side const side(wall, each.outline.front(), extent);
+    for (QELposition const& point : each.outline) {
+      if (!side.holds(point)) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, point);
+    }
+    side.cut(space);
+  }
+  return space;
+}
+
 }  // namespace
 
 bool edges_are_notched(ENTITY_LIST const& blended) {
   std::vector<notch> const found = notches_beside(blended);
-  return !found.empty() && std::ranges::all_of(found, [](notch const& each) { return std::isfinite(each.reach); });
+  auto const can_be_filled = [&](notch const& each) {
+    return std::isfinite(each.reach) && !each.outline.empty() &&
+           each.along.is_convex() == found.front().along.is_convex();
+  };
+  return !found.empty() && std::ranges::all_of(found, can_be_filled);
 }
 
 void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   std::vector<notch> const notches = notches_beside(blended);
-  fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
+  auto const fill_notches = [&](BODY* copy) {
     for (notch const& each : notches) {
-      BODY* const filler = each.along.make_filler(each.place, each.reach);
+      BODY* const filler = each.along.make_filler(each.place, each.outline, each.reach);
       place_like(filler, body);
       check_outcome(api_unite(filler, copy));
     }
-    // The pieces may belong to several networks.
-    for (EDGE* edge : edges_of(copy)) {
-      std::optional<track> const own = find_ffblend_attrib(edge) ? std::nullopt : track::of(edge);
-      auto const is_along = [&](notch const& each) {
-        return own && own->is_same_as(each.along) &&
-               each.along.holds(each.with_pieces, each.along.place_of(coedge_mid_pos(edge->coedge())));
-      };
-      auto const found = std::ranges::find_if(notches, is_along);
-      if (found != notches.end()) found->blend->copy()->move(edge);
+    mark_pieces(notches, copy);
+  };
+  if (notches.front().along.is_convex()) return fix_on_reshaped_copy(body, blended, blend, fill_notches);
+  fill_on_reshaped_copy(body, blended, blend, fill_notches, [&](BODY* added) {
+    for (notch const& each : notches) {
+      BODY* const space = make_void(each);
+      place_like(space, body);
+      check_outcome(api_subtract(space, added));
     }
   });
 }
