@@ -12,6 +12,7 @@
 #include <span>
 
 #include "kernel/base/messages/topology.hpp"
+#include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_checks.hpp"
@@ -284,6 +285,7 @@ class face_integrator {
     if (!domain_->extent().finite()) sys_error(TOPO_UNBOUNDED_FACE);
     lever_ = std::max((get_face_box(face) | origin).diagonal(), QELresabs);
     if (chart_.planar()) flat_density_ = density(0.0, 0.0);
+    ball_ = spl_sur_of<rb_blend_spl_sur>(chart_.geometry());
     lines_ = domain_->closing_lines();
     radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
     if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
@@ -660,8 +662,8 @@ class face_integrator {
     return inner_ == u_direction ? density(inner, outer) : density(outer, inner);
   }
 
-  moments density(double u, double v) const {
-    surface_chart::frame const at = chart_.evaluate({u, v});
+  moments density(double u, double v) const { return density(chart_.evaluate({u, v})); }
+  moments density(surface_chart::frame const& at) const {
     QELvector const normal = cross(at.su, at.sv);
     return {normal.len(), domain_->orientation() * dot(at.position - origin_, normal)};
   }
@@ -694,9 +696,38 @@ class face_integrator {
       double const offset = 0.5 * width * std::numbers::inv_sqrt3;
       return 0.5 * width * (density(middle - offset, level) += density(middle + offset, level));
     }
+    if (ball_ && inner_ == u_direction) {
+      if (std::optional<moments> const exact = across_ball(width, middle, level)) return *exact;
+    }
     scratch_.clear();
     breaks_[inner_].cut(0, from, to, scratch_);
     return inner_integral([&](double at) { return density_at(at, level); }, budget);
+  }
+
+  // Across the way of a rolling ball the normal turns evenly, with a density of a + b cos t + c sin t, and the flux has
+  // such terms of twice the angle as well. For these, three points are exact. Nothing where the surface folds.
+  std::optional<moments> across_ball(double width, double middle, double v) const {
+    constexpr double small = 0.02, clear = 1e-6;
+    surface_chart::frame const halfway = chart_.evaluate({middle, v});
+    QELvector const normal = cross(halfway.su, halfway.sv);
+    double const half = 0.5 * std::fabs(width) * halfway.su.len() / ball_->radius();
+    double cosine = std::cos(std::sqrt(0.6) * half), share = 5.0 / 9.0;  // as for a polynomial
+    if (half > small) {
+      double const excess = half - std::sin(half);
+      cosine = (2.0 * half - std::sin(2.0 * half)) / (4.0 * excess) - 1.0;
+      share = excess / (half * (1.0 - cosine));
+    }
+    double const aside = half > small ? 0.5 * width * std::acos(cosine) / half : 0.5 * width * std::sqrt(0.6);
+    moments sum = (2.0 - 2.0 * share) * density(halfway);
+    for (double const u : {middle - aside, middle + aside}) {
+      surface_chart::frame const at = chart_.evaluate({u, v});
+      QELvector const turned = cross(at.su, at.sv);
+      if (!(std::fabs(dot(turned, normal) - cosine * turned.len() * normal.len()) <=
+            clear * turned.len() * normal.len()))
+        return std::nullopt;
+      sum += share * density(at);
+    }
+    return 0.5 * width * sum;
   }
 
   // A ball is a tube about its own centre.
@@ -733,7 +764,8 @@ class face_integrator {
   int inner_ = u_direction;  // The direction of the inner integral.
   double start_;             // Where that starts.
   bool radial_;
-  moments flat_density_;  // of a plane
+  moments flat_density_;                    // of a plane
+  rb_blend_spl_sur const* ball_ = nullptr;  // of a blend
   std::vector<face_domain::closing_line> lines_;
   breaks breaks_[2];
   int slow_places_ = 0;
