@@ -118,7 +118,17 @@ QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos 
     return confined ? def_curve().subset(along)->foot_param(point, along.clamp(guess.v))
                     : def_curve().param(point, guess.v);
   };
-  double const v = bounds.v_range().clamp(known ? *known : param_within(bounds.v_range()));
+  double v = bounds.v_range().clamp(known ? *known : param_within(bounds.v_range()));
+  if (QELinterval const strip = v_range(); strip.finite() && !(strip >> v)) {
+    // From the very end of the strip, the way may lead far along what the spine does beyond it.
+    constexpr double beside = 1e-3;
+    QELinterval const around = enlarge_interval(strip, beside * strip.length());
+    if ((around >> guess.v) && !(around >> v)) {
+      double const near = def_curve().subset(around)->foot_param(point, guess.v);
+      auto const off_ball = [&](double at) { return std::abs(distance(point, slice_at(at, 1).centre()) - radius()); };
+      if (off_ball(near) < off_ball(v)) v = near;
+    }
+  }
   QELpar_pos const foot(u_towards(point, v, u_range().clamp(guess.u)), v);
   QELinterval const across = bounds.u_range();
   if (across >> foot.u) return spine_is_vague_at(v) ? spl_sur::relax_to_foot(point, foot, bounds) : bounds.clamp(foot);
