@@ -52,6 +52,13 @@ class end_side {
     return nullptr;
   }
 
+  // Whether the spring passes there, and goes on along another side of what the end face belongs to.
+  bool runs_on_along_side() const {
+    return std::ranges::any_of(support_->contacts(), [&](blend_int const* contact) {
+      return is_at_far_end(contact) && (end_ == at_start ? contact->before() : contact->after()) == bl_cont_on;
+    });
+  }
+
   bool is_at_far_end(blend_int const* contact) const {
     return same_point(contact->point(), wing_->edge()->other_vertex(vertex_)->position());
   }
@@ -136,6 +143,7 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
   // One that is just as wide or high as the end face is past it too.
   if (near && near_side.is_at_far_end(near)) near = nullptr;
   if (far && far_side.is_at_far_end(far)) far = nullptr;
+  if (!near && !far && near_side.runs_on_along_side() && far_side.runs_on_along_side()) return;
   std::vector<EDGE*> const beyond = other_edges_between_faces_of(edge);
   auto const stop_square = [&] {
     make_stopped_endcap(edge, end, 0.0, 0.0, square_stop, proto_face, near_support, far_support, spine,

@@ -248,8 +248,19 @@ class internal_step {
     }
   }
 
+  // The face that cuts the blend off may have a corner there that comes no further than to the cap.
+  void drop_passed_corners() const {
+    for (ff_header& header : records_of(lists_[own_of_first].headers)) {
+      erase_records_if(header.list, [&](face_face_int const& crossing) {
+        return crossing.int_point != state_->position() && crossing.at_vertex() && crossing.before == cont_in &&
+               crossing.after == cont_in;
+      });
+    }
+  }
+
   // False when the lists are ambiguous, or the curve goes on for ever.
   bool find_ends() {
+    if (kind_ == int_state_univex && caps_pass_corners_that_reach_them()) drop_passed_corners();
     if (kind_ == int_state_on_blank) drop_touches_with_boundaries();
     bool ambiguous = false;
     cap_find_ffis(state_->position(), among_crossings(start_param()), path(), chosen_.direction, lists_, ambiguous,
