@@ -2,6 +2,7 @@
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_stage1_geom/src/blend_region.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_supported_surfaces.hpp"
 #include "blnd/blend_stage1_geom/src/chamfer_supports.hpp"
 #include "blnd/blend_stage1_geom/src/offset_surfaces.hpp"
 #include "blnd/blend_stage1_geom/src/spine_from_offsets.hpp"
@@ -54,12 +55,45 @@ point_cur spine_along(surf_surf_int& branch, EDGE const* edge, QELposition const
   return spine_within(branch, edge, root, region);
 }
 
-point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section,
-                     turned_box const& region, ENTITY const* owner) {
+// Where the faces turn about the axis of a circular edge, so does the chamfer. The normals at its sides may then meet
+// beyond that axis, where no offset face comes. Null where a side lies there itself.
+ffblend_geom_ptr turned_with_its_edge(ATTRIB_CONST_CHAMFER& chamfer, left_and_right<QELposition> const& sides,
+                                      turned_box const& region) {
+  EDGE const* const edge = chamfer.blended_edge();
+  if (!edge || !is_ELLIPSE(edge->geometry()) || !has_constant_section(chamfer)) return nullptr;
+  auto const& rim = as<ellipse>(edge->geometry()->equation());
+  plane const section = chamfer.def_plane();
+  QELvector const out = section.root_point - rim.centre;
+  QELvector const axis = dot(cross(rim.normal, out), section.normal) < 0.0 ? -rim.normal : rim.normal;
+  auto const ring_through = [&](QELposition const& point) {
+    QELposition const centre = rim.centre + dot(point - rim.centre, axis) * axis;
+    return ellipse(centre, axis, point - centre);
+  };
+  // On the far side of the chamfer from its edge. It need not be where the normals meet.
+  constexpr double past_chamfer = 1.1;
+  QELposition const centre = interpolate(past_chamfer, section.root_point, interpolate(0.5, sides.left, sides.right));
+  for (QELposition const& point : {sides.left, sides.right, centre}) {
+    if (dot(point - rim.centre, normalise(out)) < QELresfit) return nullptr;
+  }
+  ellipse const spine = ring_through(centre);
+  QELinterval const range = edge->closed() ? spine.param_range() : stretch_in_region(spine, region, section.root_point);
+  auto const along = [&](ellipse ring) {
+    if (!edge->closed()) ring.limit(range);
+    return point_cur(ring, range);
+  };
+  ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
+  geom->spine = along(spine);
+  for (blend_side const side : {left_side, right_side}) geom->spring(side) = along(ring_through(sides[side]));
+  return geom;
+}
+
+// None where two surfaces do not meet.
+std::optional<point_cur> meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section,
+                                    turned_box const& region, ENTITY const* owner) {
   QELbox const box = region.hull();
   if (left.is_surface() && right.is_surface()) {
     surf_surf_list const branches = int_surf_surf(*left.surf(), *right.surf(), box);
-    if (!branches || !branches->cur) bl_sys_error(BL_CHAMF_ERR, owner);
+    if (!branches || !branches->cur) return std::nullopt;
     surf_surf_int* branch = nearest_branch(branches, section, box);
     return branch ? spine_along(*branch, entity_cast<EDGE>(owner), section.root_point, region) : point_cur();
   }
@@ -69,7 +103,7 @@ point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, pl
   if (!collapsed.is_curve() || !other.is_surface()) bl_sys_error(BL_CHAMF_ERR, owner);
   curve_surf_list const hits = int_cur_sur(*collapsed.cur(), *other.surf(), {}, box);
   if (!hits || hits->next) bl_sys_error(BL_CHAMF_ERR, owner);
-  return {hits->int_point, 0.0};
+  return point_cur(hits->int_point, 0.0);
 }
 
 }  // namespace
@@ -83,32 +117,41 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
   plane section = def_plane();
   if (on_face && lop()) section = section_on_new_edge(section, *left, *right, region.value_or(QELbox::everywhere()));
 
+  auto const contact = [&](blend_side side) {
+    FACE* face = side_face(side);
+    chamfer_point found;
+    iterate_to_chamfer_point(face, side == left_side ? left : right, section.root_point, section.normal,
+                             side == left_side ? left_range_ : right_range_, side, found, false);
+    return found;
+  };
   chamfer_offsets offsets{left_offset_, right_offset_};
   if (!offsets_known_) {
-    auto const point_on = [&](blend_side side, std::unique_ptr<surface>& support, double range) {
-      FACE* face = side_face(side);
-      chamfer_point found;
-      iterate_to_chamfer_point(face, support, section.root_point, section.normal, range, side, found, false);
-      return found;
-    };
-    chamfer_point const on_left = point_on(left_side, left, left_range_);
-    offsets = offsets_to_spine(*this, section.root_point, on_left, point_on(right_side, right, right_range_));
+    chamfer_point const on_left = contact(left_side);
+    offsets = offsets_to_spine(*this, section.root_point, on_left, contact(right_side));
   }
   set_field(max_offset_, std::max(std::abs(offsets.left), std::abs(offsets.right)));
-
-  point_cur_surf const left_moved = offset_surface(*left, offsets.left),
-                       right_moved = offset_surface(*right, offsets.right);
-  for (point_cur_surf const* moved : {&left_moved, &right_moved}) {
-    if (moved->kind() == pcs_unset || moved->is_point()) bl_sys_error(BL_BLEND_TOO_BIG, owner());
-  }
 
   turned_box const working = region    ? *region
                              : on_face ? QELbox::everywhere()
                                        : region_along_edge(*this, open_at_start, open_at_end, start, end);
   QEL_TRACE_ITEMS(blending_module_header, 20, "\nWorking box is\n\t", working.hull());
 
+  auto const turned_or_raise = [&](int error) {
+    ffblend_geom_ptr turned =
+        turned_with_its_edge(*this, {contact(left_side).position, contact(right_side).position}, working);
+    if (!turned) bl_sys_error(error, owner());
+    return turned;
+  };
+  point_cur_surf const left_moved = offset_surface(*left, offsets.left),
+                       right_moved = offset_surface(*right, offsets.right);
+  for (point_cur_surf const* moved : {&left_moved, &right_moved}) {
+    if (moved->kind() == pcs_unset || moved->is_point()) return turned_or_raise(BL_BLEND_TOO_BIG);
+  }
+  std::optional<point_cur> const meeting = meeting_of(left_moved, right_moved, section, working, owner());
+  if (!meeting) return turned_or_raise(BL_CHAMF_ERR);
+
   ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
-  point_cur& spine = geom->spine = meeting_of(left_moved, right_moved, section, working, owner());
+  point_cur& spine = geom->spine = *meeting;
   if (spine.is_curve() && dot(spine.cur()->point_direction(section.root_point), section.normal) < 0.0) spine.negate();
   QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tresult is ", *geom);
   return geom;

@@ -68,6 +68,7 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spring_curves(ffblend_geom* 
                                                                   bool open_at_end, segend* start, segend* end,
                                                                   opt_ref<QELbox const> region) {
   if (!geom) bl_sys_error(BL_CHAMFER_NOT_IMPL, owner());
+  if (geom->left_spring.is_curve()) return geom;  // They have come with the spine.
   QELbox const box = region ? *region : find_ffblend_region(open_at_start, open_at_end, start, end);
   QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tintbox is\n\t", box);
 
