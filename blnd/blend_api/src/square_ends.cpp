@@ -53,8 +53,9 @@ bool runs_on_between_other_faces(EDGE* edge, blend_end end) {
 }
 
 // Whether the face beyond a corner of the other convexity, carried on past the corner, would keep the blend from the
-// middle of the edge.
+// middle of the edge. Past a sharper bend that face ends smaller blends, too, and larger ones have no room.
 bool is_left_behind_a_slight_bend(EDGE* edge, blend_end end) {
+  constexpr double slight = 0.1;  // As the sine of the angle.
   if (!is_linear_edge(edge)) return false;
   std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
   if (!contacts) return false;
@@ -70,6 +71,7 @@ bool is_left_behind_a_slight_bend(EDGE* edge, blend_end end) {
         blend_edge_convexity(wing->edge()) != opposite)
       return false;
     QELunit_vector const outwards = sg_get_face_normal(beyond, middle);
+    if (cross(outwards, coedge_mid_norm(own)).len() > slight) return false;
     double const height = dot(middle - wing->edge()->start_pos(), outwards);
     return convexity == convex_edge_class ? height < 0.0 : height > 0.0;
   });
