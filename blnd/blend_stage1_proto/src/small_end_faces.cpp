@@ -83,6 +83,18 @@ class end_side {
     return crossing{nearest->param, foot.distance > QELresabs && same_point(foot.position, far_end->position())};
   }
 
+  // Whether the face ends at the end face, and then turns off from there to where the spring leaves it.
+  bool turns_away() const {
+    auto const ends_at = [](COEDGE const* boundary) {
+      int const convexity = cap_edge_convexity(boundary->edge());
+      return (convexity & cvty_convex) && !(convexity & cvty_tangent);
+    };
+    COEDGE const* const next = neighbour(wing_);
+    return ends_at(wing_) && ends_at(next) && std::ranges::any_of(support_->contacts(), [&](blend_int const* contact) {
+             return leaves(contact) && crosses(contact, next);
+           });
+  }
+
   // Whether a wall that faces the blend goes on from the end face to where the spring leaves its face.
   bool runs_into_wall(double from, QELunit_vector const& onwards) const {
     blend_int const* stop = nullptr;
@@ -157,6 +169,7 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
 
   QELunit_vector const onwards = end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
   end_side const& open_side = near ? far_side : near_side;
+  if (open_side.turns_away()) return;
   double const beside = (near ? near : far)->param();
   auto const crossing = open_side.crossing_beside(beside);
   if ((crossing && !crossing->past_wing) || open_side.runs_into_wall(crossing ? crossing->param : beside, onwards))
