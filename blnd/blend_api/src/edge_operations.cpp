@@ -322,6 +322,15 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   if (start) hold_together(edges_beside(handled, edges), chamfer_sizes::either, graphs.size() > 1, make);
 }
 
+// Networks that are to be measured by the rules of the extended interface must not get the sizes of the standard one.
+outcome chamfer_at_once(ENTITY_LIST const& edges, double left_range, double right_range) {
+  check_outcome(api_set_const_chamfers(edges, left_range, right_range));
+  if (!api_tvk_chamfer_edges_callback || !is_tvk_chamfer_graph(edges)) return fix_at_once(edges);
+  if (!std::ranges::all_of(blend_request(edges, false).graphs(), is_tvk_chamfer_graph)) return GEOMHUSK_WRONG_ENTITY;
+  chamfer_graph(edges, left_range, right_range);
+  return {};
+}
+
 // A call that marks a list of edges and makes their blends, with the ways listed below.
 class edge_call {
  public:
@@ -427,10 +436,7 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     chamfer_in_turn(in_order, left_range, right_range, several_networks);
     return outcome();
   };
-  edge_call call(edges, make_in_turn, [&] {
-    check_outcome(api_set_const_chamfers(edges, left_range, right_range));
-    return fix_at_once(edges);
-  });
+  edge_call call(edges, make_in_turn, [&] { return chamfer_at_once(edges, left_range, right_range); });
   return try_ways(ways_to_chamfer, call);
 }
 
