@@ -101,27 +101,36 @@ class fillet_search {
     return std::nullopt;
   }
 
-  bool has_contact(double t, blend_side side) const {
+  point_face_containment containment(double t, blend_side side) const {
     std::optional<QELposition> const contact = contact_at(t, side);
-    return contact && point_in_face(*contact, face_on(side)) != point_outside_face;
+    return contact ? point_in_face(*contact, face_on(side)) : point_outside_face;
   }
 
-  double end_of_stretch(double t, blend_side side, double direction) const {
-    constexpr int steps = 64, halvings = 40;
-    for (int i = 0; i < steps; ++i) {
-      double next = t + direction * range_.length() / steps;
-      if (!is_ring()) next = range_.clamp(next);
-      if (next == t) break;
-      if (has_contact(next, side)) {
-        for (int j = 0; j < halvings; ++j) {
-          double const middle = 0.5 * (t + next);
-          (has_contact(middle, side) ? next : t) = middle;
-        }
-        return next;
-      }
-      t = next;
+  // The last place on the way where the contact is still of that kind.
+  double end_of(point_face_containment kind, double from, double to, blend_side side) const {
+    constexpr int halvings = 40;
+    for (int i = 0; i < halvings; ++i) {
+      double const middle = 0.5 * (from + to);
+      (containment(middle, side) == kind ? from : to) = middle;
     }
-    return t;
+    return from;
+  }
+
+  // A boundary is as wide as the resolution to either side.
+  double end_of_stretch(double t, blend_side side, double direction) const {
+    constexpr int steps = 64;
+    double last = t;
+    for (int i = 0; i < steps; ++i) {
+      double next = last + direction * range_.length() / steps;
+      if (!is_ring()) next = range_.clamp(next);
+      if (next == last) break;
+      point_face_containment const found = containment(next, side);
+      if (found == point_inside_face)
+        return 0.5 * (end_of(point_outside_face, t, next, side) + end_of(point_inside_face, next, t, side));
+      if (found == point_outside_face) t = next;
+      last = next;
+    }
+    return last;
   }
 
   // A contact within tolerance of a face still counts as on it. Most often that ends straight below an end of the

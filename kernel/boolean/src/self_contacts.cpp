@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/euler.hpp"
+#include "kernel/topology/slivers.hpp"
 #include "kernel/topology/split_merge.hpp"
 
 namespace qel {
@@ -55,7 +57,80 @@ contact contact_at(BODY const* body, graph_sketch const& sketch, int node) {
   return found;
 }
 
+// The coedge that comes to the vertex that both edges leave, if they stay within reach of each other up to the point.
+COEDGE* cusp_between(EDGE const* first, EDGE const* second, QELposition const& point, double reach) {
+  constexpr int samples = 4;
+  constexpr double least_length = 10.0;  // in reaches. All edges are beside each other at their very ends.
+  for (COEDGE* coedge : coedges_of(first)) {
+    for (COEDGE* const arriving : {coedge, coedge->previous()}) {
+      COEDGE const* const leaving = arriving->next();
+      if (arriving->edge() == leaving->edge() || !leaving->face()) continue;
+      if (arriving->edge() != second && leaving->edge() != second) continue;
+      if (distance(arriving->end()->position(), point) < least_length * reach) continue;
+      double const from = closest_point_on_edge(arriving->edge(), point).param;
+      double const to = closest_point_on_edge(arriving->edge(), arriving->end()->position()).param;
+      bool beside = true;
+      for (int i = 0; i <= samples; ++i) {
+        QELposition const place = edge_param_pos(arriving->edge(), from + (to - from) * i / samples);
+        beside = beside && closest_point_on_edge(leaving->edge(), place).distance <= reach;
+      }
+      if (beside) return arriving;
+    }
+  }
+  return nullptr;
+}
+
+void close_cusp(COEDGE* arriving, QELposition const& point) {
+  COEDGE* leaving = arriving->next();
+  double const gap = std::max(closest_point_on_edge(arriving->edge(), point).distance,
+                              closest_point_on_edge(leaving->edge(), point).distance);
+  auto* const place = new APOINT(point);
+  VERTEX* const vertex = gap > QELresabs ? new TVERTEX(place, gap + QELresabs) : new VERTEX(place);
+  VERTEX const* const tip = arriving->end();
+  sg_split_edge_at_vertex(arriving->edge(), vertex);
+  sg_split_edge_at_vertex(leaving->edge(), vertex);
+  FACE* const face = arriving->face();
+  for (COEDGE* coedge : coedges_of(face)) {
+    if (coedge->start() == vertex && coedge->end() == tip) arriving = coedge;
+  }
+  leaving = arriving->next();
+
+  COEDGE *const before = arriving->previous(), *const after = leaving->next();
+  before->set_next(after);
+  after->set_previous(before);
+  before->loop()->set_start(before);
+  leaving->set_next(arriving);
+  arriving->set_previous(leaving);
+  auto* const film = new FACE(new LOOP(arriving));
+  film->set_geometry(face->geometry());
+  film->set_sense(face->sense());
+  add_face(face->shell(), film);
+  for (EDGE* edge : {before->edge(), after->edge(), arriving->edge()}) record_fan(vertex, edge);
+  replace_face_with_tedge(film);
+}
+
 }  // namespace
+
+bool close_cusps(BODY const* body, graph_sketch const& sketch, body_side side) {
+  constexpr double grazing_reach = 10.0;  // in units of QELresabs
+  for (graph_arc const& arc : sketch.arcs()) {
+    for (int const node : arc.nodes) {
+      contact found = contact_at(body, sketch, node);
+      if (!found.vertices.empty()) continue;
+      // The arc may seem to run along the other edge although its end has just drawn clear.
+      auto* const along = entity_cast<EDGE>(arc.on[side]);
+      bool const has_drawn_clear = along && std::ranges::count(found.edges, along) == 0;
+      if (has_drawn_clear) found.edges.push_back(along);
+      if (found.edges.size() != 2) continue;
+      double const reach = has_drawn_clear ? grazing_reach * QELresabs : QELresabs;
+      if (COEDGE* const cusp = cusp_between(found.edges[0], found.edges[1], found.point, reach)) {
+        close_cusp(cusp, found.point);
+        return true;
+      }
+    }
+  }
+  return false;
+}
 
 bool weld_contacts(BODY const* body, graph_sketch const& sketch) {
   std::set<int> nodes;

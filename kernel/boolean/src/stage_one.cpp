@@ -128,9 +128,16 @@ whole_intersection intersect_whole_bodies(BODY* tool, BODY* blank) {
 BODY* bool_stage_one(BODY* tool, BODY* blank) { return finish_graph(sketch_in_full(tool, blank), tool, blank, true); }
 
 BODY* bool_stage_one_protected(BODY* sheet, BODY* blank) {
-  meeting_finder finder(region_of(sheet), true);
-  for (face_pair const& pair : overlapping_faces(sheet, blank)) meet_fitted_pair(finder, pair);
-  return finish_graph(finder.find(), sheet, blank, false);
+  auto const find = [&] {
+    meeting_finder finder(region_of(sheet), true);
+    for (face_pair const& pair : overlapping_faces(sheet, blank)) meet_fitted_pair(finder, pair);
+    return finder.find();
+  };
+  graph_sketch sketch = find();
+  if (sketch.meets_self_contact()) {
+    while (close_cusps(blank, sketch, blank_side)) sketch = find();
+  }
+  return finish_graph(std::move(sketch), sheet, blank, false);
 }
 
 BODY* bool_stage_one_selective(BODY* tool, BODY* blank, std::span<face_pair const> pairs) {
