@@ -275,6 +275,14 @@ bool blend_trial::is_in_place() const {
   return other_place && is_in(*other_place);
 }
 
+bool blend_trial::is_notched() const {
+  constexpr std::size_t corners = 4;
+  return changed_.any_near(place_.middle, tolerance(), [&](FACE const* face) {
+    return ring_of(face->loop()->start()).size() > corners &&
+           lies_on(face->geometry()->equation(), place_, tolerance());
+  });
+}
+
 bool blend_trial::is_run_over_from(blend_end end) const {
   QELposition const vertex = asked_.path->equation().eval_position(asked_.end_param(end));
   return std::ranges::any_of(request_, [&](asked_blend const& other) { return is_run_over_by(other, vertex); }) &&

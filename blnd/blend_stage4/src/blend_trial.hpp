@@ -58,6 +58,8 @@ class blend_trial {
 
   // Whether a face lies just where the blend must be that has room on both supports.
   bool is_in_place() const;
+  // Whether caps have given the face in place more corners than a blend has by itself. It may have been cut off there.
+  bool is_notched() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
     return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap()) ||
