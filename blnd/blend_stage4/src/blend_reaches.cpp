@@ -429,7 +429,8 @@ std::optional<QELposition> place_of_chamfer_without_rest(std::vector<asked_blend
   return std::nullopt;
 }
 
-// The wall at which an edge ends may be lower than the ball, which would take all that is behind it, too.
+// The wall at which an edge ends may be lower than the ball, which would take all that is behind it, too. A fillet
+// takes nothing away, and what it covers there is under it.
 std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> const& request) {
   double const tolerance = least_change(request);
   for (asked_blend const& asked : request) {
@@ -437,7 +438,8 @@ std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> con
       auto const may_take = [&](asked_blend const& other) {
         return may_reach(other, point, allowance) && !plane_supports(other).hide(point, QELresfit);
       };
-      if (!is_on_body(asked.body, point, tolerance) && std::ranges::none_of(request, may_take)) return point;
+      if (!is_on_body(asked.body, point, tolerance) && std::ranges::none_of(request, may_take) && is_convex(asked))
+        return point;
     }
   }
   return std::nullopt;
