@@ -13,6 +13,7 @@
 
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_checks.hpp"
@@ -398,6 +399,7 @@ class face_integrator {
   std::optional<moments> in_closed_form(boundary_piece const& piece) const {
     double const length = piece.to.t - piece.from.t;
     if (!piece.coedge || !std::isnormal(length)) return std::nullopt;
+    if (is_own_spring(piece)) return moments();
     edge_path const path(piece.coedge);
     if (runs_straight(chart_, path)) {
       // The integrand is linear, so that its middle says all.
@@ -417,6 +419,13 @@ class face_integrator {
     if (chart_.planar()) return along_arc_on_plane(piece, arc, over);
     if (SUR_is_cone(chart_.geometry())) return along_slanting_section(piece, arc, over);
     return std::nullopt;
+  }
+
+  // The spring of this very surface, which is just the level line that stands for it.
+  bool is_own_spring(boundary_piece const& piece) const {
+    auto const* const spring = int_cur_of<spring_int_cur>(piece.coedge->edge()->geometry()->equation());
+    return spring && inner_ == u_direction && piece.from.uv.u == piece.to.uv.u && !piece.touches_pole() &&
+           spl_sur_of<spl_sur>(*spring->surf(0)) == spl_sur_of<spl_sur>(chart_.geometry());
   }
 
   // An arc is its chord, with the segment that this cuts off.
