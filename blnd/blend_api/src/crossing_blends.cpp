@@ -106,9 +106,11 @@ before_and_after blend_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix
 }  // namespace
 
 void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
-                          std::function<void(BODY* copy)> const& reshape) {
+                          std::function<void(BODY* copy)> const& reshape,
+                          std::function<void(BODY* taken)> const& trim) {
   auto const [taken, copy] = blend_reshaped_copy(body, blended, fix, reshape);
   check_outcome(api_subtract(copy, taken));
+  if (trim) trim(taken);
   check_outcome(api_subtract(taken, body));
 }
 

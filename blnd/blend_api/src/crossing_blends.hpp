@@ -31,10 +31,11 @@ void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& oth
 // The edge of a request for just one constant round, if that is straight and of this convexity.
 EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex = true);
 // Makes convex blends in a copy of the body that is first given another shape, and cuts what they take away there off
-// the body. Edges that are marked meanwhile are blended, too.
+// the body; or makes concave ones, and unites what they add with it. That may be trimmed before. Edges that are marked
+// while the copy is reshaped are blended, too.
 void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
-                          std::function<void(BODY* copy)> const& reshape);
-// The same for concave ones. What they add there may be trimmed before it is united with the body.
+                          std::function<void(BODY* copy)> const& reshape,
+                          std::function<void(BODY* taken)> const& trim = {});
 void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                            std::function<void(BODY* copy)> const& reshape,
                            std::function<void(BODY* added)> const& trim);

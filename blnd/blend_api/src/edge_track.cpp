@@ -87,11 +87,10 @@ bool edge_track::holds(part const& part, double place) const {
                              [&](double each) { return each > part.from && each < part.to; });
 }
 
-double edge_track::distance_to(QELposition const& point) const {
-  QELvector const from_root = point - root_;
-  if (!is_circle()) return cross(from_root, zero_).len();
-  double const height = dot(from_root, normals_[0]);
-  return std::hypot(height, cross(from_root, normals_[0]).len() - radius_);
+double edge_track::distance_to(QELposition const& point, part const& part) const {
+  double place = place_of(point);
+  if (is_circle()) place += 2.0 * QEL_PI * std::round((0.5 * (part.from + part.to) - place) / (2.0 * QEL_PI));
+  return distance(point, frame_at(std::clamp(place, part.from, part.to)).origin);
 }
 
 edge_track::frame edge_track::frame_at(double place) const {
@@ -120,13 +119,13 @@ BODY* edge_track::fill(frame const& here, range const& along, box const& across)
   return make_hull(corners);
 }
 
-// Leaves of a filler at a circle what belongs to the wall, or to what that bounds.
-void edge_track::fit_to_wall(BODY* filler, double height) const {
+// Leaves of a patch at a circle what lies below the wall, in the material, or above it.
+void edge_track::fit_to_wall(BODY* patch, double height, bool below) const {
   double const lean = dot(into_[1], zero_) / dot(into_[1], normals_[0]);
   BODY* const turned = make_cone(root_ - height * normals_[0], root_ + height * normals_[0], radius_ - height * lean,
                                  radius_ + height * lean);
   bool const is_solid_inside = dot(normals_[1], zero_) > 0.0;
-  check_outcome(is_solid_inside ? api_intersect(turned, filler) : api_subtract(turned, filler));
+  check_outcome(is_solid_inside == below ? api_intersect(turned, patch) : api_subtract(turned, patch));
 }
 
 // How far the points reach along the track, and a share of that beyond them.
@@ -154,31 +153,34 @@ BODY* edge_track::make_surroundings(part const& gap, std::span<QELposition const
   return fill(here, along, {here.normals[0], cross(here.along, here.normals[0]), {-far, far}, {-far, far}});
 }
 
-BODY* edge_track::make_filler(part const& gap, std::span<QELposition const> outline, double reach) const {
+BODY* edge_track::make_patch(part const& gap, std::span<QELposition const> outline, double reach, bool of_hole) const {
   constexpr double margin = 0.05, layer = 0.1;
   double const deep = (1.0 + margin) * reach, thin = layer * reach;
   frame const here = frame_at(0.5 * (gap.from + gap.to));
   range const along = range_of(outline, here, margin);
   double const sag = sag_over(along);
-  if (is_convex_) {
+  QELvector const& up = here.normals[0];
+  // Up to the axis, at most.
+  double const inwards = dot(into_[0], zero_) < 0.0 ? std::min(deep + sag, radius_) : deep + sag;
+  auto const beside = [&](double thickness) { return of_hole ? range{-thickness, 0.0} : range{0.0, thickness}; };
+
+  if (is_convex_ == of_hole) {
     if (!is_circle()) return fill(here, along, {here.into[0], here.into[1], {0.0, deep}, {0.0, deep}});
-    bool const is_inwards = dot(into_[0], zero_) < 0.0;
-    double const widest = is_inwards ? radius_ : deep + sag;
-    BODY* const corner =
-        fill(here, along, {here.into[0], here.normals[0], {-deep - sag, std::min(deep + sag, widest)}, {-deep, 0.0}});
-    fit_to_wall(corner, deep + reach);
+    BODY* const corner = fill(here, along, {here.into[0], up, {-deep - sag, inwards}, beside(deep)});
+    fit_to_wall(corner, deep + reach, of_hole);
     return corner;
   }
-  BODY* const below = fill(here, along, {here.into[0], here.normals[0], {-thin - sag, deep + sag}, {-thin, 0.0}});
-  BODY* behind = nullptr;
+  BODY* const first = fill(here, along, {here.into[0], up, {-thin - sag, inwards}, beside(thin)});
+  BODY* second = nullptr;
   if (is_circle()) {
-    behind = fill(here, along, {here.into[0], here.normals[0], {-thin - sag, sag}, {-thin, deep}});
-    fit_to_wall(behind, deep + reach);
+    range const height = is_convex_ ? range{-deep, thin} : range{-thin, deep};
+    second = fill(here, along, {here.into[0], up, {-thin - sag, sag}, height});
+    fit_to_wall(second, deep + reach, of_hole);
   } else {
-    behind = fill(here, along, {here.into[1], here.normals[1], {-thin, deep}, {-thin, 0.0}});
+    second = fill(here, along, {here.into[1], here.normals[1], {-thin, deep}, beside(thin)});
   }
-  check_outcome(api_unite(behind, below));
-  return below;
+  check_outcome(api_unite(second, first));
+  return first;
 }
 
 }  // namespace qel

@@ -29,11 +29,12 @@ class edge_track {
   double place_of(QELposition const& point) const;
   part part_along(EDGE const* edge) const;
   bool holds(part const& part, double place) const;
-  double distance_to(QELposition const& point) const;
+  double distance_to(QELposition const& point, part const& part) const;
 
-  // What has to be there for a blend of this reach to pass, but is missing between these points of the faces'
-  // boundaries: the corner of the two faces, or, if the edge is concave, a layer below each of them.
-  BODY* make_filler(part const& gap, std::span<QELposition const> outline, double reach) const;
+  // What has to be filled in a hole for a blend of this reach to pass, or to be taken off what stands in its way,
+  // between these points of the faces' boundaries. Either it is the corner of the two faces, or a layer along each of
+  // them: below the faces for a hole, and above them for what stands there.
+  BODY* make_patch(part const& gap, std::span<QELposition const> outline, double reach, bool of_hole) const;
   // All that lies round such a gap within reach, and a little more.
   BODY* make_surroundings(part const& gap, std::span<QELposition const> outline, double reach) const;
 
@@ -56,7 +57,7 @@ class edge_track {
   range range_of(std::span<QELposition const> outline, frame const& here, double margin) const;
   double sag_over(range const& along) const;
   BODY* fill(frame const& here, range const& along, box const& across) const;
-  void fit_to_wall(BODY* filler, double height) const;
+  void fit_to_wall(BODY* patch, double height, bool below) const;
 
   QELposition root_;
   QELunit_vector zero_;  // along the line, or from the centre to the middle of the first piece

@@ -18,6 +18,7 @@
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -40,7 +41,7 @@ struct piece {
   EDGE const* edge;
 };
 
-// Between two marked pieces that follow each other on their track.
+// Between two marked pieces that follow each other on their track: a hole, or something that stands there.
 struct notch {
   edge_track along;
   edge_track::part place, with_pieces;
@@ -48,6 +49,7 @@ struct notch {
   ATTRIB_FFBLEND const* blend;
   std::vector<QELposition> outline;  // points of its rims in the two faces, within reach of the blend
   std::vector<FACE const*> walls;    // beyond those
+  bool is_hole = false, is_standing = false;
 
   void add_rims(piece const& before, piece const& after) {
     for (COEDGE const* side : coedges_of(before.edge)) {
@@ -76,11 +78,13 @@ struct notch {
     bool is_near = false;
     for (double const share : {0.0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1.0}) {
       QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
-      if (along.distance_to(point) > reach) continue;
+      if (along.distance_to(point, place) > reach) continue;
       outline.push_back(point);
       is_near = true;
     }
-    if (is_near && std::ranges::count(walls, rim->partner()->face()) == 0) walls.push_back(rim->partner()->face());
+    if (!is_near) return;
+    (blend_edge_convexity(rim->edge()) == convex_edge_class ? is_hole : is_standing) = true;
+    if (std::ranges::count(walls, rim->partner()->face()) == 0) walls.push_back(rim->partner()->face());
   }
 
   // False unless the face's boundary leads from one piece to the other.
@@ -160,12 +164,12 @@ void mark_pieces(std::vector<notch> const& notches, BODY const* copy) {
   }
 }
 
-// All on that side of a wall on which the notch lies, up to a distance from the place.
-class cleared_side {
+// All on one side of a wall, up to a distance from the place: where it is clear, or in the material.
+class side_of_wall {
  public:
-  cleared_side(FACE const* wall, QELposition const& place, double extent) : place_(place), extent_(extent) {
+  side_of_wall(FACE const* wall, bool is_clear, QELposition const& place, double extent) : extent_(extent) {
     surface const& shape = wall->geometry()->equation();
-    bool const is_reversed = wall->sense() == REVERSED;
+    bool const is_reversed = (wall->sense() == REVERSED) == is_clear;
     if (SUR_is_plane(shape)) {
       plane const& flat = as<plane>(shape);
       out_ = is_reversed ? -flat.normal : flat.normal;
@@ -203,19 +207,19 @@ class cleared_side {
   }
 
  private:
-  QELposition place_, root_;
+  QELposition root_;
   QELunit_vector out_;
   double extent_;
   double radius_ = 0.0;
   bool is_inside_ = false;
 };
 
-// What is between the walls of the notch, if these are extended.
-BODY* make_void(notch const& each) {
+// What is between the walls of a notch, if these are extended.
+BODY* space_between_walls(notch const& each) {
   BODY* const space = each.along.make_surroundings(each.place, each.outline, each.reach);
   double const extent = get_entity_box(space).diagonal();
   for (FACE const* wall : each.walls) {
-    cleared_side const side(wall, each.outline.front(), extent);
+    side_of_wall const side(wall, each.is_hole, each.outline.front(), extent);
     for (QELposition const& point : each.outline) {
       if (!side.holds(point)) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, point);
     }
@@ -224,36 +228,58 @@ BODY* make_void(notch const& each) {
   return space;
 }
 
+BODY* copy_of(BODY* body) {
+  ENTITY_LIST originals{body}, copies;
+  copy_entities(originals, copies);
+  keep_marks_of({}, static_cast<BODY*>(copies.first()));
+  return static_cast<BODY*>(copies.first());
+}
+
+// The patch of a hole may not stand out of the body beside that, nor may the patch of a key cut anything else.
+BODY* make_patch(notch const& each, BODY* body) {
+  BODY* const patch = each.along.make_patch(each.place, each.outline, each.reach, each.is_hole);
+  BODY* const space = space_between_walls(each);
+  place_like(patch, body);
+  place_like(space, body);
+  BODY* const spill = copy_of(patch);
+  check_outcome(api_subtract(space, spill));
+  if (spill->lump())
+    check_outcome(each.is_hole ? api_subtract(copy_of(body), spill) : api_intersect(copy_of(body), spill));
+  spill->lump() ? check_outcome(api_subtract(spill, patch)) : delete_body(spill);
+  return patch;
+}
+
 }  // namespace
 
 bool edges_are_notched(ENTITY_LIST const& blended) {
   std::vector<notch> const found = notches_beside(blended);
-  auto const can_be_filled = [&](notch const& each) {
-    return std::isfinite(each.reach) && !each.outline.empty() &&
+  auto const can_be_passed = [&](notch const& each) {
+    return std::isfinite(each.reach) && each.is_hole != each.is_standing &&
            each.along.is_convex() == found.front().along.is_convex();
   };
-  return !found.empty() && std::ranges::all_of(found, can_be_filled);
+  return !found.empty() && std::ranges::all_of(found, can_be_passed);
 }
 
 void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   std::vector<notch> const notches = notches_beside(blended);
-  auto const fill_notches = [&](BODY* copy) {
+  bool const are_convex = notches.front().along.is_convex();
+  auto const make_whole = [&](BODY* copy) {
     for (notch const& each : notches) {
-      BODY* const filler = each.along.make_filler(each.place, each.outline, each.reach);
-      place_like(filler, body);
-      check_outcome(api_unite(filler, copy));
+      BODY* const patch = make_patch(each, copy);
+      check_outcome(each.is_hole ? api_unite(patch, copy) : api_subtract(patch, copy));
     }
     mark_pieces(notches, copy);
   };
-  if (notches.front().along.is_convex()) return fix_on_reshaped_copy(body, blended, blend, fill_notches);
-  fill_on_reshaped_copy(body, blended, blend, fill_notches, [&](BODY* added) {
+  auto const trim = [&](BODY* change) {
     for (notch const& each : notches) {
-      BODY* const space = make_void(each);
+      if (each.is_hole == are_convex) continue;
+      BODY* const space = space_between_walls(each);
       place_like(space, body);
-      check_outcome(api_subtract(space, added));
+      check_outcome(api_subtract(space, change));
     }
-  });
+  };
+  (are_convex ? fix_on_reshaped_copy : fill_on_reshaped_copy)(body, blended, blend, make_whole, trim);
 }
 
 }  // namespace qel

@@ -1,10 +1,10 @@
-// Edges that notches or holes have cut into pieces, all of which are to be blended alike.
+// Edges that notches, holes or what stands there have cut into pieces, all of which are to be blended alike.
 //
 // A blend that is wider than a notch is deep runs on past it from piece to piece. But where the pieces belong to one
 // network, each would have a face of its own there; and where a slot runs right across the end of a shaft, each piece
-// of the rim has an end face of its own, on which no ball can follow the whole. So the blends are made on a copy whose
-// notches are filled at the edge. What they take away there is cut off the body; what they add goes to the body, but
-// for what lies between the walls of a notch.
+// of the rim has an end face of its own, on which no ball can follow the whole. So the blends are made on a copy on
+// which the edge is whole. What they change there is then done to the body, but for what lies between the walls of a
+// hole that they would fill, or of a key that they would cut.
 #pragma once
 
 #include <functional>
