@@ -155,17 +155,21 @@ std::vector<lost_place> places_lost_beside_features(own_geometry const& own) {
   return places;
 }
 
-// Where the edge lies on a line beside that of the blended one and wholly beyond one of its ends, the way to that line.
+// Where the edge runs beside the line of the blended one and wholly beyond one of its ends, the way to its nearer end.
 std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE const* edge) {
+  constexpr double nearly_parallel = 0.95;
   curve const& path = asked.path->equation();
   if (!is_straight(&path) || !is_linear_edge(edge)) return std::nullopt;
-  QELposition const middle = edge_mid_pos(edge);
-  QELvector const offset = middle - path.eval_position(path.foot_param(middle));
-  std::array const ends{path.foot_param(edge_start_pos(edge)), path.foot_param(edge_end_pos(edge))};
-  auto const [first, last] = std::ranges::minmax(ends);
-  if (first < asked.edge_range.end_pt() && last > asked.edge_range.start_pt()) return std::nullopt;
+  QELposition near = edge_start_pos(edge), far = edge_end_pos(edge);
+  double const middle = asked.edge_range.mid_pt();
+  if (std::abs(path.foot_param(far) - middle) < std::abs(path.foot_param(near) - middle)) std::swap(near, far);
+  double const t = path.foot_param(near);
+  bool const is_beyond = t <= asked.edge_range.start_pt() ? path.foot_param(far) < t
+                                                          : t >= asked.edge_range.end_pt() && path.foot_param(far) > t;
+  if (!is_beyond || std::abs(dot(normalise(far - near), path.eval_direction(t))) < nearly_parallel) return std::nullopt;
+  QELvector const offset = near - path.eval_position(t);
   // There are many such lines in a body, and most of them are far from the blend.
-  return offset.len() < allowance * width_at(asked, asked.edge_range.mid_pt()) ? std::optional(offset) : std::nullopt;
+  return offset.len() < allowance * width_at(asked, middle) ? std::optional(offset) : std::nullopt;
 }
 
 // Whether the blend has come there, seen along a straight edge from beyond its end.
@@ -188,23 +192,25 @@ bool is_cut_at(asked_blend const& asked, QELposition const& point) {
   return is_on_body(asked.body, foot + along, QELresfit) && is_on_body(asked.body, place->middle + along, QELresfit);
 }
 
-// Whether a face beside the blended edge went on there, seen from the line of that. The edges that it has lost may
-// tell.
-std::optional<bool> was_on_face(asked_blend const& asked, QELposition const& point,
+// Whether a face beside the blended edge went on there. The edges that it has lost may tell.
+std::optional<bool> was_on_face(asked_blend const& asked, QELposition const& point, QELunit_vector const& outwards,
                                 std::vector<EDGE const*> const& lost) {
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  auto const lies_in_face = [&](QELunit_vector const& across) { return cross(across, outwards).len() < QELresnor; };
+  if (!at || !(lies_in_face(at->across.left) || lies_in_face(at->across.right))) return std::nullopt;
+  QELunit_vector const inwards = lies_in_face(at->across.left) ? at->across.left : at->across.right;
   curve const& path = asked.path->equation();
   double const t = path.foot_param(point);
-  QELunit_vector const outwards = normalise(point - path.eval_position(t));
-  int nearer = 0, farther = 0;
+  int before = 0, behind = 0;
   for (EDGE const* edge : lost) {
     QELposition const start = edge_start_pos(edge), end = edge_end_pos(edge);
     double const from = path.foot_param(start), to = path.foot_param(end);
     if ((from < t) == (to < t)) continue;
     QELvector const way = interpolate((t - from) / (to - from), start, end) - point;
-    if (cross(way, outwards).len() < QELresfit) ++(dot(way, outwards) < 0.0 ? nearer : farther);
+    if (cross(way, inwards).len() < QELresfit) ++(dot(way, inwards) < 0.0 ? before : behind);
   }
-  if (farther % 2 != 0) return false;
-  return nearer % 2 != 0 ? std::optional(true) : std::nullopt;
+  if (behind % 2 != 0) return false;
+  return before % 2 != 0 ? std::optional(true) : std::nullopt;
 }
 
 // Whether the edge lies on the same line or circle as the blended one, or on a line beside that, with nothing between.
@@ -214,9 +220,10 @@ bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDG
   QELvector const offset = beside.value_or(QELvector(0.0, 0.0, 0.0));
   auto const foot_of = [&](QELposition const& point) { return path.eval_position(path.foot_param(point)) + offset; };
   std::array const ends{edge_start_pos(edge), edge_end_pos(edge)};
-  for (QELposition const& point : {edge_mid_pos(edge), ends[0], ends[1]}) {
-    if (distance(foot_of(point), point) > QELresfit) return false;
-  }
+  bool const is_parallel =
+      std::ranges::all_of(std::array{edge_mid_pos(edge), ends[0], ends[1]},
+                          [&](auto const& point) { return distance(foot_of(point), point) < QELresfit; });
+  if (!is_parallel && !beside) return false;
   QELposition between;
   double least = std::numeric_limits<double>::max();
   for (blend_end const end : {at_start, at_end}) {
@@ -226,8 +233,11 @@ bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDG
     }
   }
   auto const passes = [&](EDGE const* other) { return closest_point_on_edge(other, between).distance < QELresfit; };
-  return least > QELresfit && !is_on_body(asked.body, between, QELresfit) && std::ranges::none_of(lost, passes) &&
-         !(offset.len() > QELresfit && was_on_face(asked, between, lost).value_or(is_cut_at(asked, between)));
+  if (least < QELresfit || is_on_body(asked.body, between, QELresfit) || std::ranges::any_of(lost, passes))
+    return false;
+  if (offset.len() < QELresfit) return is_parallel;
+  std::optional<bool> const was_there = was_on_face(asked, between, normalise(offset), lost);
+  return was_there ? !*was_there : is_parallel && !is_cut_at(asked, between);
 }
 
 // Whether the blend has passed the whole of an arc that bends away from it where its edge ends, as a bore does, and has
