@@ -87,6 +87,17 @@ ffblend_geom_ptr turned_with_its_edge(ATTRIB_CONST_CHAMFER& chamfer, left_and_ri
   return geom;
 }
 
+// Where a chamfer is wider than the cylinder beside it, the faces may also meet on the near side of its axis.
+bool meets_on_the_wrong_side(surface const& face, surface const& facing, double range, point_cur const& spine,
+                             QELposition const& root) {
+  if (!is_plane(&face) || !is_cylinder(&facing) || !spine.is_curve() || !is_straight(spine.cur())) return false;
+  if (range < as<cone>(facing).base.major_axis_length()) return false;
+  QELposition centre;
+  QELunit_vector direction;
+  spine.cur()->point_perp(root, centre, direction);
+  return std::abs(distance(face.find_foot(centre).point, root) - range) > QELresfit;
+}
+
 // None where two surfaces do not meet.
 std::optional<point_cur> meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section,
                                     turned_box const& region, ENTITY const* owner) {
@@ -149,6 +160,10 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
   }
   std::optional<point_cur> const meeting = meeting_of(left_moved, right_moved, section, working, owner());
   if (!meeting) return turned_or_raise(BL_CHAMF_ERR);
+  if (meets_on_the_wrong_side(*left, *right, left_range_, *meeting, section.root_point) ||
+      meets_on_the_wrong_side(*right, *left, right_range_, *meeting, section.root_point)) {
+    bl_sys_error(BL_BLEND_TOO_BIG, owner());
+  }
 
   ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
   point_cur& spine = geom->spine = *meeting;
