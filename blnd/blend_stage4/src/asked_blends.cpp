@@ -330,7 +330,9 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   bool const has_no_place = at && !place && asked.kind == asked_blend::shape::round && !asked.varies();
   bool const is_missing = in_the_middle && trial && !trial->is_excused() &&
                           !(is_ring(asked) && is_in_place_elsewhere(request, changed, asked));
-  if (is_left_sharp(asked, root) || is_missing || (in_the_middle && has_no_place && is_left_out(changed, asked, *at)))
+  if (is_left_sharp(asked, root) || is_missing ||
+      (in_the_middle && has_no_place &&
+       (is_left_out(changed, asked, *at) || (request.size() == 1 && ends_in_ridge(changed, asked, *at)))))
     reject(root);
 }
 

@@ -267,6 +267,16 @@ bool is_left_out(changed_faces const& changed, asked_blend const& asked, asked_s
   return !changed.any_near(at.root, radius, [&](FACE const* face) { return runs_along(asked, at, face); });
 }
 
+bool ends_in_ridge(changed_faces const& changed, asked_blend const& asked, asked_section const& at) {
+  return changed.any_near(at.root, asked.sizes.left, [&](FACE const* face) {
+    return runs_along(asked, at, face) && std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+             FACE const* const other = face_across(coedge);
+             return other && coedge->edge()->geometry() && other->bulletin_type() == CREATE_BULLETIN &&
+                    runs_along(asked, at, other) && !bl_edge_mid_smooth(coedge->edge());
+           });
+  });
+}
+
 bool blend_trial::is_in_place() const {
   if (asked_.varies()) return is_between_bounds() || is_in(place_);
   if (is_in(place_)) return true;

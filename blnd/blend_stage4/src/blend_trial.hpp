@@ -44,6 +44,9 @@ bool is_left_sharp(asked_blend const& asked, QELposition const& point);
 // that runs along the edge, nor another blend has taken what lies beside it.
 bool is_left_out(changed_faces const& changed, asked_blend const& asked, asked_section const& at);
 
+// The same, where two rounds have come that meet in a new sharp edge in place of the old one.
+bool ends_in_ridge(changed_faces const& changed, asked_blend const& asked, asked_section const& at);
+
 struct rolled_ball {
   QELposition centre;
   double radius;
