@@ -260,8 +260,7 @@ class marked_blends {
   run_record run_into_holes() {
     auto const* const edge = static_cast<EDGE const*>(entities_.first());
     ENTITY_LIST const old_faces(faces_of(body_));
-    ENTITY_LIST own, ends;
-    for (COEDGE const* coedge : coedges_of(edge)) own.add(coedge->face());
+    ENTITY_LIST ends;  // with the edge's own faces, which a notch may open in
     for (VERTEX const* vertex : {edge->start(), edge->end()}) {
       for (EDGE const* next : edges_around(vertex)) {
         for (COEDGE const* coedge : coedges_of(next)) ends.add(coedge->face());
@@ -269,8 +268,7 @@ class marked_blends {
     }
     auto const opens_at_end = [&](FACE const* face) {
       return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
-        return coedge->partner() && ends.contains(coedge->partner()->face()) &&
-               !own.contains(coedge->partner()->face());
+        return coedge->partner() && ends.contains(coedge->partner()->face());
       });
     };
     option_scope const sought(remote_ints, 1);
