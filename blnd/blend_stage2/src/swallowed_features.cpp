@@ -105,8 +105,9 @@ void reject_severed_part(BODY const* blank, swallowed_faces const& going) {
 
 // A ball that rests on the far edge of a face uses that face up, but not what lies beyond the edge.
 void reject_part_beyond_far_edges(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& supports) {
-  for (EDGE const* edge : supports.array<EDGE>()) {
-    if (edge->is_lost() || get_owning_body(edge) != blank) continue;
+  for (ENTITY const* support : supports) {
+    EDGE const* const edge = entity_cast<EDGE>(support);
+    if (!edge || edge->is_lost() || get_owning_body(edge) != blank) continue;
     std::vector<FACE*> const beside = faces_of(edge);
     if (beside.empty() || !std::ranges::all_of(beside, [&](FACE* face) { return going.swallowed.contains(face); }))
       continue;
