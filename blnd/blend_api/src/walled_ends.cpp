@@ -28,6 +28,18 @@ bool is_plain_wall(FACE const* face, QELposition const& on_face) {
   return is_cylinder(&shape) && dot(sg_get_face_normal(face, on_face), on_face - as<cone>(shape).base.centre) > 0.0;
 }
 
+// Whether a face beside the blended edge goes on past the far end of the wing. Otherwise it is the face that ends
+// there, and not the wall.
+bool goes_on_past(EDGE const* wing, VERTEX const* near_end, EDGE const* edge) {
+  return std::ranges::any_of(coedges_of(wing), [&](COEDGE const* coedge) {
+    if (!edge->coedge(coedge->face())) return false;
+    bool const onwards = coedge->start() == near_end;
+    COEDGE const *const first = onwards ? coedge : coedge->previous(), *const second = first->next();
+    QELvector const turn = cross(coedge_end_dir(first), coedge_start_dir(second));
+    return dot(turn, sg_get_face_normal(coedge->face(), second->start()->position())) < -QELresnor;
+  });
+}
+
 FACE* low_wall_at(EDGE const* edge, blend_end end) {
   constexpr std::size_t at_plain_end = 3;
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
@@ -35,7 +47,8 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
   std::vector<EDGE*> const around = edges_around(vertex);
   ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
   auto const is_low = [&](EDGE const* wing) {
-    return wing != edge && blend_edge_convexity(wing) == concave_edge_class && wing->length() < round->radius();
+    return wing != edge && blend_edge_convexity(wing) == concave_edge_class && wing->length() < round->radius() &&
+           goes_on_past(wing, vertex, edge);
   };
   if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
   for (FACE* face : faces_around(vertex)) {

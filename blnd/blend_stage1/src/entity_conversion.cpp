@@ -655,13 +655,23 @@ bool is_foot(ATTRIB_FFBLEND const& att, ENTITY const* support) {
   return edge && att.convex() && blend_edge_convexity(edge) == concave_edge_class;
 }
 
+// Whether the face beside the edge is a wedge between two walls. A ball wider than that would have to pass from the
+// foot of one wall to that of the other.
+bool lies_between_two_feet(ATTRIB_FFBLEND const& att, EDGE const* foot) {
+  return std::ranges::any_of(coedges_of(att.blended_edge()), [&](COEDGE const* own) {
+    EDGE const *const before = own->previous()->edge(), *const after = own->next()->edge();
+    return before != after && foot->coedge(own->face()) && is_foot(att, before) && is_foot(att, after);
+  });
+}
+
 // A round that goes on over an older fillet comes down to the floor at the foot of its own wall. That cuts it off, and
 // is nothing to rest on.
 bool ends_at_a_foot(ATTRIB_FFBLEND const& att, ENTITY const* support) {
   blend_edge const* const member = is_foot(att, support) ? current_blend_edge(att.blended_edge()) : nullptr;
-  return member && member->seq->first != member->seq->last && !member->seq->periodic() &&
-         balls_may_outgrow_the_faces_beside_some_edges() &&
-         touches_sequence(static_cast<EDGE const*>(support), *member->seq);
+  if (!member || member->seq->periodic() || !balls_may_outgrow_the_faces_beside_some_edges()) return false;
+  auto const* const foot = static_cast<EDGE const*>(support);
+  return touches_sequence(foot, *member->seq) &&
+         (member->seq->first != member->seq->last || lies_between_two_feet(att, foot));
 }
 
 // Beyond the foot of a rib, the far edge of the face will do as well.
