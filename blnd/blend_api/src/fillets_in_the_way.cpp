@@ -45,6 +45,7 @@ class fillet_search {
  public:
   fillet_search(EDGE const* edge, fillet_sizes sizes)
       : edge_(edge),
+        may_roll_on_(sizes == fillet_sizes::any),
         largest_(sizes == fillet_sizes::any ? 1.0 / QELresnor : find<ATTRIB_CONST_ROUND>(edge)->radius()),
         path_(edge->geometry()->equation()),
         range_(edge->curve_range()) {}
@@ -58,8 +59,8 @@ class fillet_search {
       for (COEDGE const* coedge : coedges_near(face_on(side), [&](QELbox const& box) { return box && region; })) {
         std::optional<double> const t = place_before(coedge, side);
         if (!t || std::ranges::any_of(found, [&](QELinterval const& known) { return covers(known, *t); })) continue;
-        QELinterval const stretch(interval_finite, beside_end(coedge->edge(), end_of_stretch(*t, side, -1.0)),
-                                  beside_end(coedge->edge(), end_of_stretch(*t, side, 1.0)));
+        QELinterval const stretch(interval_finite, end_of_stretch(*t, side, -1.0), end_of_stretch(*t, side, 1.0));
+        if (!may_roll_on_ && (rolls_on(stretch.start_pt(), side) || rolls_on(stretch.end_pt(), side))) return {};
         // The end of a fillet's edge may lie at the end of a stretch, or beside it.
         auto const is_known = [&](QELinterval const& known) { return covers(stretch, known.mid_pt()); };
         if (stretch.length() > QELresfit * range_.length() && std::ranges::none_of(found, is_known))
@@ -125,26 +126,53 @@ class fillet_search {
       if (!is_ring()) next = range_.clamp(next);
       if (next == last) break;
       point_face_containment const found = containment(next, side);
-      if (found == point_inside_face)
-        return 0.5 * (end_of(point_outside_face, t, next, side) + end_of(point_inside_face, next, t, side));
+      if (found == point_inside_face) {
+        double const middle =
+            0.5 * (end_of(point_outside_face, t, next, side) + end_of(point_inside_face, next, t, side));
+        return settled_end(middle, side, direction);
+      }
       if (found == point_outside_face) t = next;
       last = next;
     }
     return last;
   }
 
-  // A contact within tolerance of a face still counts as on it. Most often that ends straight below an end of the
-  // fillet's edge, and just there the sections have to lie.
-  double beside_end(EDGE const* fillet_edge, double t) const {
-    for (VERTEX const* end : {fillet_edge->start(), fillet_edge->end()}) {
-      double const exact = path_.foot_param(end->position(), t);
-      if (same_point(path_.eval_position(exact), path_.eval_position(t), 2.0 * QELresabs)) return exact;
+  // The edges of a face on which the contact lies.
+  std::vector<EDGE*> edges_at(QELposition const& contact, blend_side side) const {
+    auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresfit) >> contact; };
+    std::vector<EDGE*> found;
+    for (COEDGE const* coedge : coedges_near(face_on(side), is_near)) {
+      EDGE* const edge = coedge->edge();
+      if (edge != edge_ && edge->geometry() && closest_point_on_edge(edge, contact).distance <= 10.0 * QELresabs)
+        found.push_back(edge);
     }
-    return t;
+    return found;
+  }
+
+  // Most often the face ends in line with the sections, and just there they have to lie; otherwise where the contact is
+  // on the face beyond doubt.
+  double settled_end(double t, blend_side side, double direction) const {
+    std::optional<QELposition> const contact = contact_at(t, side);
+    if (!contact) return t;
+    for (EDGE const* edge : edges_at(*contact, side)) {
+      for (VERTEX const* end : {edge->start(), edge->end()}) {
+        double const exact = path_.foot_param(end->position(), t);
+        if (same_point(path_.eval_position(exact), path_.eval_position(t), 2.0 * QELresabs)) return exact;
+      }
+    }
+    double const settled = t + direction * 5.0 * QELresabs / path_.eval_deriv_len(t);
+    return is_ring() ? settled : range_.clamp(settled);
+  }
+
+  bool rolls_on(double t, blend_side side) const {
+    std::optional<QELposition> const contact = contact_at(t, side);
+    return contact &&
+           std::ranges::any_of(edges_at(*contact, side), [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
   }
 
   EDGE const* edge_;
-  double largest_;  // The radius of a fillet is less.
+  bool may_roll_on_;  // The ball may also be able to leave its face over a smooth edge, as at an upright fillet.
+  double largest_;    // The radius of a fillet is less.
   curve const& path_;
   QELinterval range_;
 };
