@@ -248,12 +248,17 @@ class internal_step {
     }
   }
 
-  // The face that cuts the blend off may have a corner there that comes no further than to the cap.
+  // The face that cuts the blend off may have a corner there that comes no further than to the cap. What stands on it
+  // goes on beside the blend. If the body ended there instead, it would hang together in a line.
   void drop_passed_corners() const {
+    int const other_convexity = info_.convex ? cvty_concave : cvty_convex;
+    auto const stands_there = [&](COEDGE const* side) {
+      return side && (cap_edge_convexity(side->edge()) & other_convexity) != 0;
+    };
     for (ff_header& header : records_of(lists_[own_of_first].headers)) {
       erase_records_if(header.list, [&](face_face_int const& crossing) {
         return crossing.int_point != state_->position() && crossing.at_vertex() && crossing.before == cont_in &&
-               crossing.after == cont_in;
+               crossing.after == cont_in && stands_there(crossing.entering) && stands_there(crossing.leaving);
       });
     }
   }
