@@ -32,29 +32,39 @@ std::vector<EDGE*> edges_in(ENTITY_LIST const& blended) {
   return edges;
 }
 
-// In a plane face beside the edge, and all within reach of its blend.
-bool is_covered_rim(LOOP const* loop, EDGE const* blended, double reach) {
+// Whether the blend of one of the edges comes over the point. They end square, if not with the next edge.
+bool is_covered(QELposition const& point, std::vector<EDGE*> const& blended, double reach) {
+  return std::ranges::any_of(blended, [&](EDGE const* edge) {
+    edge_foot const foot = closest_point_on_edge(edge, point);
+    auto const is_end = [&](QELposition const& end) { return same_point(foot.position, end); };
+    bool const is_beside = edge->start() == edge->end() || !(is_end(edge->start_pos()) || is_end(edge->end_pos()));
+    return is_beside && foot.distance < reach + QELresabs;
+  });
+}
+
+bool is_covered_rim(LOOP const* loop, std::vector<EDGE*> const& blended, double reach) {
   constexpr double shares[] = {0.0, 0.25, 0.5, 0.75};
-  auto const is_covered = [&](COEDGE const* rim) {
+  auto const is_covered_part = [&](COEDGE const* rim) {
     return blend_edge_convexity(rim->edge()) == convex_edge_class && rim->edge()->geometry() &&
            std::ranges::all_of(shares, [&](double share) {
-             QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
-             return closest_point_on_edge(blended, point).distance < reach;
+             return is_covered(edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share)), blended,
+                               reach);
            });
   };
-  return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_covered);
+  return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_covered_part);
 }
 
 std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
   std::vector<hole> found;
   ENTITY_LIST known;
-  for (EDGE const* edge : edges_in(blended)) {
+  std::vector<EDGE*> const edges = edges_in(blended);
+  for (EDGE const* edge : edges) {
     double const reach = reach_of_blend(edge);
     if (!std::isfinite(reach)) continue;
     for (COEDGE const* side : coedges_of(edge)) {
       if (!is_PLANE(side->face()->geometry())) continue;
       for (LOOP* loop : loops_of(side->face())) {
-        if (known.contains(loop) || !is_covered_rim(loop, edge, reach)) continue;
+        if (known.contains(loop) || !is_covered_rim(loop, edges, reach)) continue;
         std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
         if (!behind || behind->mouths.size() < 2) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);

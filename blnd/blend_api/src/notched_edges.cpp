@@ -50,6 +50,7 @@ struct notch {
   std::vector<QELposition> outline;  // points of its rims in the two faces, within reach of the blend
   std::vector<FACE const*> walls;    // beyond those
   bool is_hole = false, is_standing = false;
+  bool is_blended = false;  // Then its own blends must meet those of the pieces.
 
   void add_rims(piece const& before, piece const& after) {
     for (COEDGE const* side : coedges_of(before.edge)) {
@@ -75,6 +76,7 @@ struct notch {
 
   void add_rim_part(COEDGE const* rim) {
     if (!rim->edge()->geometry() || !rim->partner()) return;
+    is_blended = is_blended || find<ATTRIB_BLEND>(rim->edge());
     bool is_near = false;
     for (double const share : {0.0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1.0}) {
       QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
@@ -254,7 +256,7 @@ BODY* make_patch(notch const& each, BODY* body) {
 bool edges_are_notched(ENTITY_LIST const& blended) {
   std::vector<notch> const found = notches_beside(blended);
   auto const can_be_passed = [&](notch const& each) {
-    return std::isfinite(each.reach) && each.is_hole != each.is_standing &&
+    return std::isfinite(each.reach) && each.is_hole != each.is_standing && !each.is_blended &&
            each.along.is_convex() == found.front().along.is_convex();
   };
   return !found.empty() && std::ranges::all_of(found, can_be_passed);
