@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/far_edge_chains.hpp"
 #include "blnd/blend_stage1/src/far_edge_ball.hpp"
 #include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
@@ -135,9 +136,10 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
 
 // Leaves the whole chain to a ball that rests on a far edge, where there is one.
 void switch_to_far_edge(blend_seq const& seq) {
-  if (!balls_may_outgrow_the_faces_beside_some_edges()) return;
+  if (!balls_may_outgrow_the_faces_beside_some_edges() || far_edge_chains::forbidden()) return;
   ATT_BL_ENT_ENT* const ball = ball_on_far_edge(seq);
   if (!ball) return;
+  far_edge_chains::note_one();
   if (ball->parent_seq()) ball->parent_seq()->from_retry = true;
   graph_impl_atts& atts = *seq.graph->imp_atts(&seq);
   for (ENTITY* entry : ENTITY_LIST(atts.pending)) {
