@@ -403,7 +403,7 @@ bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool
   if (is_of_support(asked_, left_side, face) || is_of_support(asked_, right_side, face)) return false;
   std::optional<rolled_ball> const ball = ball_of(asked_, shape, point);
   if (!ball || cuts_into_a_support(asked_, at_, *ball)) return false;
-  if (!nearest && is_ball_asked_for(*ball)) return false;
+  if (!nearest && is_ball_asked_for(*ball) && is_left_under_a_cap(1.0)) return false;
   // A ball of the other convexity that rests on this edge leaves it sharp.
   if ((dot(ball->centre - point, sg_get_face_normal(face, point)) < 0.0) != is_convex(asked_)) return false;
   if (!reaches_section(face, point, at_, roughly * ball->radius)) return false;
@@ -415,9 +415,10 @@ bool blend_trial::is_ball_asked_for(rolled_ball const& ball) const {
   return !is_ring() && perpendicular_part(ball.centre - place_.centre, at_.along).len() < tolerance();
 }
 
-// Past a corner that bends towards the blend by a few degrees, the next face is carried on right under the edge.
-bool blend_trial::is_left_under_a_cap() const {
-  constexpr double shaving = 0.1;  // of what the blend takes
+// Past a corner that bends towards the blend by a few degrees, the next face is carried on right under the edge. Past a
+// sharper bend, or a curved face, ends the blend as it should.
+bool blend_trial::is_left_under_a_cap(double depth) const {
+  constexpr double slight = 0.1;  // as the sine of the angle
   if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
   double const reach = place_.reach_from(at_.root), taken = distance(at_.root, place_.middle);
   bool stands = false, is_made = false;
@@ -427,8 +428,12 @@ bool blend_trial::is_left_under_a_cap() const {
     std::optional<rolled_ball> const ball = ball_of(asked_, near.face->geometry()->equation(), each->point);
     if (ball && is_ball_asked_for(*ball)) {
       is_made = true;
-    } else if (each->distance < shaving * taken) {
-      stands = true;
+    } else if (each->distance < depth * taken && is_PLANE(near.face->geometry()) &&
+               !is_of_support(asked_, left_side, near.face) && !is_of_support(asked_, right_side, near.face)) {
+      QELunit_vector const normal = sg_get_face_normal(near.face, each->point);
+      stands = stands || std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+                 return biparallel(normal, foot_on_support(asked_, at_, side, at_.root).normal, slight);
+               });
     }
   }
   return stands && is_made;

@@ -65,7 +65,7 @@ class blend_trial {
   bool is_notched() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
-    return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap()) ||
+    return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1)) ||
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
            is_past_a_crossing() || is_under_a_patch();
   }
@@ -81,7 +81,8 @@ class blend_trial {
   bool has_room() const;
   bool is_made_elsewhere() const;
   bool is_ball_asked_for(rolled_ball const& ball) const;
-  bool is_left_under_a_cap() const;
+  // By less than a share of what the blend takes there.
+  bool is_left_under_a_cap(double depth) const;
   bool is_wide_round(FACE const* face, QELposition const& point, bool nearest) const;
   bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
