@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
@@ -249,8 +248,7 @@ bool passes_behind_edge(COEDGE const* coedge, support_entity const* first, suppo
   };
   return std::ranges::any_of(coedges_of(one), [&](COEDGE const* side) {
     EDGE const* const edge = side->edge();
-    if (!edge->geometry() || face_across(side) != other || graph->find_edge(edge) || find<ATTRIB_BLEND>(edge))
-      return false;
+    if (!edge->geometry() || face_across(side) != other || graph->find_edge(edge)) return false;
     QELposition const middle = coedge_mid_pos(coedge);
     edge_foot const foot = closest_point_on_edge(edge, middle);
     return foot.param > edge->param_range().start_pt() && foot.param < edge->param_range().end_pt() &&
