@@ -38,6 +38,10 @@ struct departure {
 
   static departure at_start_of(COEDGE const* coedge) { return {coedge_start_dir(coedge), coedge_start_curv(coedge)}; }
   static departure back_from_end_of(COEDGE const* coedge) { return {-coedge_end_dir(coedge), coedge_end_curv(coedge)}; }
+
+  bool runs_along(departure const& other) const {
+    return parallel(direction, other.direction) && (curvature - other.curvature).len() < QELresnor;
+  }
 };
 
 // Where the cap only touches the boundary of the face, two of its coedges end in one corner. The first of them parts
@@ -63,11 +67,15 @@ struct face_corner {
   }
 };
 
-// The half that holds the curve; the corner itself if it has been parted in another way.
+// The half that holds the curve; the corner itself if it has been parted in another way, or if a part of the cap runs
+// on along the boundary.
 face_corner half_towards(face_corner const& corner, departure const& inwards) {
   COEDGE* const cut = corner.entering->next();
   COEDGE* const back = corner.leaving->previous();
   if (cut->edge() != back->edge() || cut->sense() == back->sense()) return corner;
+  for (departure const& side : {departure::at_start_of(corner.leaving), departure::back_from_end_of(corner.entering)}) {
+    if (inwards.runs_along(side) || departure::at_start_of(cut).runs_along(side)) return corner;
+  }
   face_corner const before{corner.entering, cut};
   return before.holds(inwards) ? before : face_corner{back, corner.leaving};
 }
