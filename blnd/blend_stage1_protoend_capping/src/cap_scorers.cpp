@@ -236,6 +236,13 @@ bool outruns_wall(COEDGE const* coedge, support_entity const* support, bool conv
   return std::ranges::any_of(coedges_of(wall), is_far_edge) && point_in_face(middle, wall) == point_outside_face;
 }
 
+// Whether a lug, say, has parted a wall in two.
+bool are_of_one_wall(FACE const* first, FACE const* second) {
+  return first == second || (first && first->geometry() && second->geometry() &&
+                             same_surfaces(first->geometry()->equation(), first->sense() == REVERSED,
+                                           second->geometry()->equation(), second->sense() == REVERSED));
+}
+
 // Whether the cap runs on behind another edge of the same two faces, which would stay sharp in front of a ledge: the
 // next one beyond a lug, say, that stands flush with one of them.
 bool passes_behind_edge(COEDGE const* coedge, support_entity const* first, support_entity const* second) {
@@ -246,15 +253,17 @@ bool passes_behind_edge(COEDGE const* coedge, support_entity const* first, suppo
   auto const touches = [&](FACE const* face, QELposition const& point) {
     return same_point(face->geometry()->equation().find_foot(point).point, point, QELresfit);
   };
-  return std::ranges::any_of(coedges_of(one), [&](COEDGE const* side) {
+  auto const is_passed = [&](COEDGE const* side, FACE const* across) {
     EDGE const* const edge = side->edge();
-    if (!edge->geometry() || face_across(side) != other || graph->find_edge(edge)) return false;
+    if (!edge->geometry() || !are_of_one_wall(face_across(side), across) || graph->find_edge(edge)) return false;
     QELposition const middle = coedge_mid_pos(coedge);
     edge_foot const foot = closest_point_on_edge(edge, middle);
     return foot.param > edge->param_range().start_pt() && foot.param < edge->param_range().end_pt() &&
            biparallel(edge_param_dir(edge, foot.param), coedge_mid_dir(coedge), turned) && !touches(one, middle) &&
            !touches(other, middle);
-  });
+  };
+  return std::ranges::any_of(coedges_of(one), [&](COEDGE const* side) { return is_passed(side, other); }) ||
+         std::ranges::any_of(coedges_of(other), [&](COEDGE const* side) { return is_passed(side, one); });
 }
 
 // A blend's surface goes on beyond its contacts, and may come out at the far side of a thin plate. A cap that leads
