@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <iterator>
 #include <unordered_map>
 
 #include "blnd/blend_api/src/plane_cut.hpp"
@@ -10,8 +12,10 @@
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/boolean/intersection_graph.hpp"
 #include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -85,20 +89,56 @@ void drop_loose_ends(std::vector<EDGE*>& edges) {
   }
 }
 
-// The plane has no bounds, so it may cut the corner's faces elsewhere too.
-bool keep_ring_round_vertex(BODY* graph, VERTEX const* vertex, corner_edges const& legs) {
-  std::vector<EDGE*> ring;
-  for (WIRE const* wire : wires_of(graph)) {
-    for (EDGE* edge : graph_edges_of(wire)) {
-      if (is_anchor(edge->start_pos(), vertex, legs) && is_anchor(edge->end_pos(), vertex, legs)) ring.push_back(edge);
-    }
-  }
-  drop_loose_ends(ring);
-  if (ring.empty()) return false;
+// The rings of the edges that pass the test.
+std::vector<EDGE*> rings_in(BODY const* graph, std::function<bool(EDGE const*)> const& test) {
+  std::vector<EDGE*> found;
+  for (WIRE const* wire : wires_of(graph)) std::ranges::copy_if(graph_edges_of(wire), std::back_inserter(found), test);
+  drop_loose_ends(found);
+  return found;
+}
+
+bool keep_only(BODY* graph, std::vector<EDGE*> const& edges) {
+  if (edges.empty()) return false;
   ENTITY_LIST kept;
-  for (EDGE* edge : ring) kept.add(edge);
+  for (EDGE* edge : edges) kept.add(edge);
   keep_in_graph(graph, kept);
   return true;
+}
+
+// The plane has no bounds, so it may cut the corner's faces elsewhere too.
+bool keep_ring_round_vertex(BODY* graph, VERTEX const* vertex, corner_edges const& legs) {
+  return keep_only(graph, rings_in(graph, [&](EDGE const* edge) {
+                     return is_anchor(edge->start_pos(), vertex, legs) && is_anchor(edge->end_pos(), vertex, legs);
+                   }));
+}
+
+// What the plane cuts between the faces of the corner, if these are extended. That must reach the points on its edges.
+bool keep_all_in_corner(BODY* graph, std::vector<FACE*> const& corner, bool fills,
+                        std::array<QELposition, 3> const& points) {
+  auto const is_inside = [&](QELposition const& point) {
+    return std::ranges::all_of(corner, [&](FACE const* face) {
+      QELposition foot;
+      face->geometry()->equation().point_perp(point, foot);
+      double const height = dot(point - foot, sg_get_face_normal(face, foot));
+      return (fills ? -height : height) < QELresabs;
+    });
+  };
+  std::vector<EDGE*> const rings = rings_in(graph, [&](EDGE const* edge) {
+    return is_inside(edge->start_pos()) && is_inside(edge->end_pos()) && is_inside(coedge_mid_pos(edge->coedge()));
+  });
+  auto const is_met = [&](QELposition const& point) {
+    return std::ranges::any_of(rings, [&](EDGE const* edge) {
+      return same_point(edge->start_pos(), point) || same_point(edge->end_pos(), point);
+    });
+  };
+  return std::ranges::all_of(points, is_met) && keep_only(graph, rings);
+}
+
+// All that the plane may cut near the corner, such as the wall of a hole.
+std::vector<FACE*> faces_round_corner(VERTEX const* vertex, std::array<QELposition, 3> const& points) {
+  QELbox region = get_vertex_box(vertex);
+  for (QELposition const& point : points) region |= QELbox(point);
+  return faces_near(get_owning_body(vertex), region, distance(region.low(), region.high()));
 }
 
 }  // namespace
@@ -144,12 +184,24 @@ outcome chamfer_vertex_with_edges(VERTEX* vertex, double offset1, EDGE* edge1, d
   cut.flat = plane(points[0], normal);
   if (!face_out_of_body(cut.flat, vertex, cut.fills)) return chamfer_failure(BL_CHAMF_VRTX_IN_PLANE, vertex);
 
-  cut.blank_faces = faces_of_corner(vertex);
-  if (cut.blank_faces.empty()) return chamfer_failure(BL_CHAMFER_NOT_IMPL, vertex);
+  std::vector<FACE*> const corner = faces_of_corner(vertex);
+  if (corner.empty()) return chamfer_failure(BL_CHAMFER_NOT_IMPL, vertex);
   if (!is_across_corner(cut.flat, vertex)) return chamfer_failure(BL_CHAMF_BAD_GRAPH, vertex);
-  cut.tool_faces.assign(cut.blank_faces.size(), make_unbounded_face(cut.flat));
-  cut.prune = [&](BODY* graph) { return keep_ring_round_vertex(graph, vertex, legs); };
-  return cut_with_plane(cut);
+  auto const cut_faces = [&](std::vector<FACE*> const& faces, std::function<bool(BODY*)> const& prune) {
+    return bulletin_block([&] {
+      cut.blank_faces = faces;
+      cut.tool_faces.assign(faces.size(), make_unbounded_face(cut.flat));
+      cut.prune = prune;
+      return cut_with_plane(cut);
+    });
+  };
+  outcome const result = cut_faces(corner, [&](BODY* graph) { return keep_ring_round_vertex(graph, vertex, legs); });
+  int const fault = result.error_number();
+  if (result.ok() || fault == BL_CHAMF_CUT_BODY || fault == BL_CHAMF_CUT_VOID) return result;
+  // Something may meet the corner's faces there.
+  outcome const across = cut_faces(faces_round_corner(vertex, points),
+                                   [&](BODY* graph) { return keep_all_in_corner(graph, corner, cut.fills, points); });
+  return across.ok() ? across : result;
 }
 
 }  // namespace qel
