@@ -171,10 +171,12 @@ double pipe_spl_sur::foot_on_spine(QELposition const& point, double guess) const
 }
 
 // The normals of a tube pass through its spine, so only a foot on the edge of a strip needs a search on the surface.
+// Where the spine bends sharply, the way from one foot to the next may lead whole turns past a strip.
 QELpar_pos pipe_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
                                        QELpar_box const& bounds) const {
-  double const v = foot_on_spine(point, guess.v);
-  QELpar_pos const foot(nearest_periodic(u_towards(point, v), QEL_TWO_PI / angle_per_u_, guess.u), v);
+  double const v = foot_on_spine(point, guess.v), turn = QEL_TWO_PI / angle_per_u_, u = u_towards(point, v);
+  bool const is_lost = form(u_direction) == OPEN && !(enlarge_interval(u_range(), 0.25 * turn) >> guess.u);
+  QELpar_pos const foot(is_lost ? u : nearest_periodic(u, turn, guess.u), v);
   return bounds >> foot ? foot : spl_sur::relax_to_foot(point, bounds.clamp(foot), bounds);
 }
 
