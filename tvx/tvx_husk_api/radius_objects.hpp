@@ -29,8 +29,9 @@ outcome api_make_radius_two_ends(double start_radius, double end_radius, radius_
                                  OrvoOptions* options = nullptr);
 
 // Through radii that are given at parameters or positions, in any order. The slopes, by the parameter, are those at the
-// least and the greatest parameter; a ring has no use for them. Positions along an edge are in model space, and those
-// along a curve in its own coordinates.
+// least and the greatest parameter. Round a closed edge, radii by parameters must end with the radius and the slope
+// with which they start, so give them both slopes; positions need none there. Positions along an edge are in model
+// space, and those along a curve in its own coordinates.
 outcome api_make_radius_param_rads(std::span<double const> params, std::span<double const> radii, radius_ptr& law,
                                    OrvoOptions* options = nullptr);
 outcome api_make_radius_param_rads_tan(std::span<double const> params, std::span<double const> radii,
