@@ -380,6 +380,18 @@ class marked_blends {
     });
   }
 
+  // Where two blends end on one edge, hardly farther apart than the resolution, the Boolean may find them in one place
+  // and stage one in two. Each fix then tries a coarser resolution.
+  bool may_all_but_coincide() const {
+    constexpr int undecided = -1;
+    return may_reshape_ && are_several() && tried.told.code() == BOOL_INCONSISTENT_RELATIONS &&
+           bl_tol_hot.count() == undecided && !remote_ints.on();
+  }
+  run_record run_coarsely() {
+    option_scope const tolerant(bl_tol_hot, 1);
+    return run_all();
+  }
+
  private:
   bool walls_can_be_joined() const { return !wall_joints_near(body_, entities_).edges.empty(); }
 
@@ -450,6 +462,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
      &marked_blends::run_without_stops_at_edge_ends},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
+    {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
