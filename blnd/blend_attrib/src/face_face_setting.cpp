@@ -32,15 +32,17 @@ class chain_marker {
  private:
   void mark_chain_from(EDGE* edge) {
     reject_sheet_boundary(edge);
-    ATTRIB_FFBLEND const* const first = mark(edge, false);
-    if (setback_too_large(edge, first->setback_at_start(), first->setback_at_end())) {
-      bl_sys_error(BL_SETBACK_TOO_LARGE, edge);
-    }
+    reject_overlap(edge, mark(edge, false));
     chain_ = {side_coedge(edge, left_side)};
     for (std::size_t index = 0; index < chain_.size() && !unmarked_.empty(); ++index) {
       mark_fan(chain_[index], &COEDGE::previous);
       mark_fan(chain_[index], &COEDGE::next);
     }
+  }
+
+  static void reject_overlap(EDGE* edge, ATTRIB_FFBLEND const* blend) {
+    if (setback_too_large(edge, blend->setback_at_start(), blend->setback_at_end()))
+      bl_sys_error(BL_SETBACK_TOO_LARGE, edge);
   }
 
   // Goes round the vertex at one end of `member`, over the coedges that continue it in the direction of the chain.
@@ -49,7 +51,9 @@ class chain_marker {
     for (int count = 0; coedge && coedge->partner() && coedge->partner() != member; ++count) {
       if (count == max_edges_at_vertex) bl_sys_error(BL_NON_MAN_EDVERT, member->edge());
       if (unmarked_.contains(coedge->edge())) {
-        mark(coedge->edge(), coedge->sense() == REVERSED);
+        ATTRIB_FFBLEND const* const blend = mark(coedge->edge(), coedge->sense() == REVERSED);
+        // Without stops only a vertex blend heeds setbacks, and that may yet shorten them.
+        if (has_stop(*blend)) reject_overlap(coedge->edge(), blend);
         chain_.push_back(coedge);
       }
       coedge = (coedge->partner()->*step)();
