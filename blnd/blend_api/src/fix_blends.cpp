@@ -19,6 +19,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_api/src/tight_corners.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
@@ -219,6 +220,15 @@ class marked_blends {
   run_record run_with_edges_used_up() {
     used_up_edges_allowed const loss;
     return run_all();
+  }
+
+  bool go_round_tight_corners() const {
+    return may_reshape_ && tried.told.code() == BL_BLEND_TOO_BIG && is_solid_body(body_) &&
+           has_tight_corners(entities_);
+  }
+  run_record run_round_tight_corners() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { chamfer_tight_corners(body_, entities_, fix_part); });
   }
 
   bool are_several() const { return entities_.iteration_count() > 1; }
@@ -447,6 +457,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
+    {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
      keeps_the_error, at_any_cost},

@@ -1,0 +1,208 @@
+#include "blnd/blend_api/src/tight_corners.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace qel {
+
+namespace {
+
+// Of a chamfer beside a flat face; none without one.
+struct chamfer_ranges {
+  double flat = 0.0, wall = 0.0;
+
+  explicit chamfer_ranges(COEDGE const* on_flat) {
+    auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find_ffblend_attrib(on_flat->edge()));
+    if (!chamfer) return;
+    flat = chamfer->left_range(), wall = chamfer->right_range();
+    if (chamfer->left_face() != on_flat->face()) std::swap(flat, wall);
+  }
+  bool operator==(chamfer_ranges const&) const = default;
+};
+
+struct tight_corner {
+  EDGE* edge;
+  COEDGE const* on_flat;  // in the flat face, which lies on the side of the axis
+  double radius;
+  chamfer_ranges ranges;
+  bool is_convex;
+
+  QELposition centre() const { return as<ellipse>(edge->geometry()->equation()).centre; }
+  FACE const* wall() const { return on_flat->partner()->face(); }
+};
+
+// The flat face's coedge of an arc at the top or the foot of an upright wall.
+COEDGE const* coedge_on_flat(EDGE const* edge) {
+  if (!edge->geometry() || edge->closed() || !is_manifold(edge->coedge())) return nullptr;
+  if (!CUR_is_ellipse(edge->geometry()->equation())) return nullptr;
+  auto const& circle = as<ellipse>(edge->geometry()->equation());
+  for (COEDGE const* side : coedges_of(edge)) {
+    FACE const *const flat = side->face(), *const wall = side->partner()->face();
+    if (!is_PLANE(flat->geometry()) || !is_CONE(wall->geometry())) continue;
+    bool const is_upright = circle.circular() && biparallel(coedge_mid_norm(side), circle.normal, QELresnor) &&
+                            perpendicular(coedge_mid_norm(side->partner()), circle.normal, QELresnor);
+    QELvector const into_flat = cross(coedge_mid_norm(side), coedge_mid_dir(side));
+    if (is_upright && dot(into_flat, circle.centre - coedge_mid_pos(side)) > 0.0) return side;
+  }
+  return nullptr;
+}
+
+std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended) {
+  std::vector<tight_corner> found;
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    COEDGE const* const flat = edge ? coedge_on_flat(edge) : nullptr;
+    if (!flat) continue;
+    double const radius = as<ellipse>(edge->geometry()->equation()).major_axis_length();
+    chamfer_ranges const ranges(flat);
+    auto const goes_on = [&](COEDGE const* beside) {
+      return blended.contains(beside->edge()) && chamfer_ranges(beside) == ranges;
+    };
+    if (ranges.flat > radius + QELresabs && goes_on(flat->previous()) && goes_on(flat->next()))
+      found.push_back({edge, flat, radius, ranges, blend_edge_convexity(edge) == convex_edge_class});
+  }
+  return found;
+}
+
+// What lies outside the cone, in the sector of the corner.
+BODY* make_surroundings_of_cone(tight_corner const& corner) {
+  constexpr double margin = 0.01;
+  double const beside = margin * corner.radius;
+  double const slope = corner.ranges.wall / corner.ranges.flat;
+  double const tip = slope * corner.radius - corner.ranges.wall;
+  auto const cone_at = [&](double radius) { return tip - slope * radius; };
+  BODY* const tool = make_revolved({{{0.0, cone_at(0.0)}},
+                                    {{corner.radius + beside, cone_at(corner.radius + beside)}},
+                                    {{corner.radius + beside, beside}},
+                                    {{0.0, beside}}},
+                                   corner.edge->param_range().length());
+  QELposition const centre = corner.centre();
+  QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
+  QELunit_vector const outwards = corner.is_convex ? normal : -normal;
+  VERTEX const* const first = corner.is_convex ? corner.on_flat->start() : corner.on_flat->end();
+  QELvector const towards_start = first->position() - centre;
+  move_body(tool, coordinate_transf(centre, towards_start, cross(outwards, towards_start)));
+  place_like(tool, get_owning_body(corner.edge));
+  return tool;
+}
+
+// The walls beside the corner, as they would meet without it.
+struct sharp_corner {
+  QELposition tip;
+  COEDGE const* sides[2];  // in the flat face
+
+  static std::optional<sharp_corner> of(tight_corner const& corner) {
+    COEDGE const *const before = corner.on_flat->previous(), *const after = corner.on_flat->next();
+    auto const is_straight = [](COEDGE const* side) {
+      return is_linear_edge(side->edge()) && is_PLANE(side->partner()->face()->geometry());
+    };
+    // Walls that are all but parallel meet far away.
+    constexpr double least_cosine = 0.2;
+    QELvector const outwards = coedge_mid_pos(corner.on_flat) - corner.centre();
+    double const cosine = dot(outwards, corner.on_flat->start()->position() - corner.centre()) / outwards.len_sq();
+    if (!is_straight(before) || !is_straight(after) || cosine < least_cosine) return std::nullopt;
+    return sharp_corner{corner.centre() + outwards / cosine, {before, after}};
+  }
+};
+
+// What the corner lacks, as high as its wall.
+BODY* make_tip(tight_corner const& corner, sharp_corner const& sharp) {
+  QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
+  double height = 0.0;
+  for (VERTEX const* vertex : vertices_of(corner.wall())) {
+    double const each = dot(vertex->position() - sharp.tip, normal);
+    if (std::abs(each) > std::abs(height)) height = each;
+  }
+  std::vector<QELposition> corners;
+  for (QELposition const& point : {corner.on_flat->start()->position(), sharp.tip, corner.on_flat->end()->position()}) {
+    corners.push_back(point);
+    corners.push_back(point + height * normal);
+  }
+  BODY* const tip = make_hull(corners);
+  place_like(tip, get_owning_body(corner.edge));
+  return tip;
+}
+
+// Chamfers with mitres in place of the corners.
+void chamfer_sharp_corners(BODY* body, ENTITY_LIST const& blended, std::vector<tight_corner> const& corners,
+                           fix_all const& fix) {
+  struct lengthened {
+    QELposition from, to;
+    ATTRIB_FFBLEND* chamfer;
+  };
+  std::vector<lengthened> edges;
+  std::vector<BODY*> tips;
+  ENTITY_LIST walls;
+  for (tight_corner const& corner : corners) {
+    sharp_corner const sharp = *sharp_corner::of(corner);
+    for (COEDGE const* side : sharp.sides) {
+      VERTEX const* const joint = side == corner.on_flat->previous() ? side->end() : side->start();
+      edges.push_back({joint->position(), sharp.tip, find_ffblend_attrib(side->edge())});
+    }
+    if (!walls.contains(corner.wall())) tips.push_back(make_tip(corner, sharp));
+    walls.add(const_cast<FACE*>(corner.wall()));
+  }
+  bool const are_convex = corners.front().is_convex;
+  auto const reshape = [&](BODY* copy) {
+    for (BODY* tip : tips) check_outcome(are_convex ? api_unite(tip, copy) : api_subtract(tip, copy));
+    for (EDGE* edge : edges_of(copy)) {
+      if (find_ffblend_attrib(edge) || !edge->geometry()) continue;
+      for (auto const& [from, to, chamfer] : edges) {
+        if (same_point(coedge_mid_pos(edge->coedge()), interpolate(0.5, from, to))) chamfer->copy()->move(edge);
+      }
+    }
+  };
+  if (are_convex) return fix_on_reshaped_copy(body, blended, fix, reshape);
+  fill_on_reshaped_copy(body, blended, fix, reshape, [](BODY*) {});
+}
+
+// Both need blends of one convexity, and those that are alike whichever way an edge runs.
+bool may_be_sharpened(ENTITY_LIST const& blended, std::vector<tight_corner> const& corners) {
+  return std::ranges::all_of(corners,
+                             [](tight_corner const& corner) {
+                               return corner.ranges.flat == corner.ranges.wall && sharp_corner::of(corner);
+                             }) &&
+         std::ranges::all_of(blended, [&](ENTITY* entity) {
+           EDGE const* const edge = entity_cast<EDGE>(entity);
+           return !edge || (blend_edge_convexity(edge) == convex_edge_class) == corners.front().is_convex;
+         });
+}
+
+}  // namespace
+
+bool has_tight_corners(ENTITY_LIST const& blended) { return !tight_corners_in(blended).empty(); }
+
+void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& fix) {
+  std::vector<tight_corner> const corners = tight_corners_in(blended);
+  bool const become_sharp = may_be_sharpened(blended, corners);
+  struct change {
+    BODY* tool;
+    bool cuts;
+  };
+  std::vector<change> cones;
+  ENTITY_LIST others = blended;
+  for (tight_corner const& corner : corners) {
+    cones.push_back({make_surroundings_of_cone(corner), corner.is_convex});
+    lose_attribs<ATTRIB_BLEND>(corner.edge);
+    others.remove(corner.edge);
+  }
+  become_sharp ? chamfer_sharp_corners(body, others, corners, fix) : fix(body, others);
+  for (auto const& [tool, cuts] : cones) check_outcome(cuts ? api_subtract(tool, body) : api_unite(tool, body));
+}
+
+}  // namespace qel

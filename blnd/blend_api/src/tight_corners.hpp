@@ -1,0 +1,16 @@
+// Chamfers along outlines whose corners are rounded more tightly than the chamfer is wide.
+//
+// In such a corner the chamfer is a cone that comes to its tip before it reaches the flat face. From there on, the
+// chamfers on both sides of the corner meet in a mitre. So they are made without the corner's, and what lies outside
+// the cone is then cut off, or filled in a concave corner.
+#pragma once
+
+#include "blnd/blend_api/src/crossing_blends.hpp"
+
+namespace qel {
+
+bool has_tight_corners(ENTITY_LIST const& blended);
+
+void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& fix);
+
+}  // namespace qel
