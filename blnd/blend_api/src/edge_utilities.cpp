@@ -12,6 +12,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -232,10 +233,41 @@ void calibrate_anew(edge_chain::link const& link) {
   blend->remove_geometry();
 }
 
+// A blend that no plain round continues: an elliptical one, one of a fixed width, or a rounded chamfer.
+ATTRIB_VAR_BLEND* shaped_blend_on(EDGE const* edge) {
+  auto* const blend = find<ATTRIB_VAR_BLEND>(edge);
+  std::unique_ptr<var_radius> const law = blend ? blend->make_radius_object() : nullptr;
+  return law && (blend->two_radii() || !blend->ent_ent_blend_implemented() || !law->has_radius_function()) ? blend
+                                                                                                           : nullptr;
+}
+
+bool is_even(ATTRIB_VAR_BLEND const& blend) {
+  return std::ranges::all_of(both_blend_sides, [&](blend_surface_side side) {
+    std::unique_ptr<var_radius> const law = blend.make_radius_object(side), turned = law->copy();
+    if (law->has_radius_function()) return law->is_const(nullptr);
+    turned->reverse();
+    turned->exchange_sides();
+    return law->same(*turned, QELresabs);
+  });
+}
+
+void continue_shaped_blend(edge_chain::link const& from, edge_chain::link const& to) {
+  ATTRIB_VAR_BLEND const* const blend = find<ATTRIB_BLEND>(to.edge) ? nullptr : shaped_blend_on(from.edge);
+  if (!blend) return;
+  if (!is_even(*blend)) bl_sys_error(BL_UNFIN_SHEET, to.edge);
+  ATTRIB_VAR_BLEND* const more = blend->copy();
+  if (from.reversed != to.reversed) more->reverse();
+  more->move(to.edge);
+  more->set_new_sequence(to.edge, to.edge, to.edge->geometry());
+  more->uncalibrate_radius();
+}
+
 }  // namespace
 
 void carry_rounds_along(ENTITY_LIST edges, ENTITY_LIST& sequence) {
   edge_chain const chain = sort_edges_with_sense(edges);
+  for (std::size_t k = 1; k < chain.links.size(); ++k) continue_shaped_blend(chain.links[k - 1], chain.links[k]);
+  for (std::size_t k = chain.links.size(); k-- > 1;) continue_shaped_blend(chain.links[k], chain.links[k - 1]);
   std::vector<radius_pair> radii;
   for (edge_chain::link const& link : chain.links) {
     sequence.add(link.edge);
