@@ -12,6 +12,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -217,6 +218,21 @@ std::vector<std::pair<EDGE const*, blend_end>> ends_at_recesses(ENTITY_LIST cons
   return found;
 }
 
+// Whether the blend would rest all along on a part of a wall that only the copy has. An older chamfer, say, may end one
+// of the blends as a recess does, and have taken the wall away from beside another.
+bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    return std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, [&](double share) {
+      std::optional<left_and_right<QELposition>> const contacts =
+          contacts_of_blend(edge, edge->curve_range().interpolate(share));
+      auto const is_within = [&](EDGE const* each) {
+        return point_in_face((*contacts)[side], side_coedge(each, side)->face()) != point_outside_face;
+      };
+      return contacts && is_within(in_copy) && !is_within(edge);
+    });
+  });
+}
+
 void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool convex,
                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   ENTITY_LIST originals{body}, copies, asked;
@@ -231,6 +247,11 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
       if (found) extend_walls_past(*found);
     });
     if (!result.ok()) extended = result;
+  }
+  for (ENTITY const* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    auto const* const in_copy = edge ? static_cast<EDGE const*>(copies[originals.lookup(entity)]) : nullptr;
+    if (edge && !in_copy->is_lost() && rests_on_extension(edge, in_copy)) bl_sys_error(BL_UNFIN_SHEET, edge);
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   if (filled.empty()) check_outcome(extended);

@@ -334,7 +334,7 @@ class blend_reaches {
   // Whether one of the blends beside the point may take it; none where there are none.
   std::optional<bool> is_taken_beside(QELposition const& point) const;
   bool include_past_an_end(QELposition const& point) const;
-  bool include_under_new_faces(QELposition const& point) const;
+  bool include_under_new_faces(QELposition const& point, double slack) const;
 
   std::vector<reach> reaches_;
   box_tree near_edges_;
@@ -378,36 +378,47 @@ std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point) con
   return taken;
 }
 
+// Beside one blend, and behind its faces, may be past the end of another.
 bool blend_reaches::include_past_an_end(QELposition const& point) const {
-  return std::ranges::any_of(reaches_,
-                             [&](reach const& each) { return is_past_an_end(*each.blend, point, each.distance); });
+  return std::ranges::any_of(reaches_, [&](reach const& each) {
+    return !is_beside(*each.blend, point, each.distance) && is_past_an_end(*each.blend, point, each.distance);
+  });
 }
 
-// What a blend takes away past an end lies between its edge and its faces.
-bool blend_reaches::include_under_new_faces(QELposition const& point) const {
-  constexpr double slack = 0.25;  // for what bulges out between the corners, and for caps
-  std::vector<QELposition> corners;
+// What a blend takes away past an end lies between its edge, carried on as far as its faces go, and those.
+bool blend_reaches::include_under_new_faces(QELposition const& point, double slack) const {
+  std::vector<QELposition> on_faces;
   for (EDGE const* edge : round_new_faces_) {
     for (double const share : along_an_edge)
-      corners.push_back(edge_param_pos(edge, edge->param_range().interpolate(share)));
+      on_faces.push_back(edge_param_pos(edge, edge->param_range().interpolate(share)));
   }
+  std::vector<QELposition> corners = on_faces;
   double farthest = 0.0;
-  for (auto const& [blend, distance, supports] : reaches_) {
-    farthest = std::max(farthest, distance);
+  for (auto const& [blend, reach, supports] : reaches_) {
+    farthest = std::max(farthest, reach);
+    curve const& path = blend->path->equation();
     for (double const share : along_an_edge)
-      corners.push_back(blend->path->equation().eval_position(blend->edge_range.interpolate(share)));
+      corners.push_back(path.eval_position(blend->edge_range.interpolate(share)));
+    for (QELposition const& made : on_faces) {
+      QELposition const opposite = path.eval_position(path.foot_param(made, blend->edge_range.mid_pt()));
+      if (distance(made, opposite) < reach) corners.push_back(opposite);
+    }
   }
   return is_within_hull(corners, point, slack * farthest);
 }
 
 std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> const& places) const {
+  constexpr double roughly = 0.25;  // for what bulges out between the corners, and for caps
+  constexpr double hardly = 0.01;
   if (!known_) return std::nullopt;
   for (auto const& [point, tolerant] : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
     double const tolerance = tolerant ? QELresfit : least_change_;
     std::optional<bool> const taken = is_taken_beside(point);
     if (taken.value_or(false) || is_on_body(reaches_.front().blend->body, point, tolerance)) continue;
-    if (taken || !(include_past_an_end(point) && include_under_new_faces(point))) return point;
+    // A ball that has rolled on over an older fillet takes a part of that, which stands in front of its wall.
+    if (taken && include_under_new_faces(point, hardly)) continue;
+    if (!(include_past_an_end(point) && include_under_new_faces(point, roughly))) return point;
   }
   return std::nullopt;
 }
@@ -446,7 +457,9 @@ std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> con
   for (asked_blend const& asked : request) {
     for (QELposition const& point : asked.standing) {
       auto const may_take = [&](asked_blend const& other) {
-        return may_reach(other, point, allowance) && !plane_supports(other).hide(point, QELresfit);
+        double const reach = allowance * width_at(other, other.edge_range.mid_pt());
+        return (may_reach(other, point, allowance) || (&other != &asked && is_past_an_end(other, point, reach))) &&
+               !plane_supports(other).hide(point, QELresfit);
       };
       if (!is_on_body(asked.body, point, tolerance) && std::ranges::none_of(request, may_take) && is_convex(asked))
         return point;
