@@ -143,7 +143,16 @@ void chamfer_sharp_corners(BODY* body, ENTITY_LIST const& blended, std::vector<t
                            fix_all const& fix) {
   struct lengthened {
     QELposition from, to;
-    ATTRIB_FFBLEND* chamfer;
+    chamfer_ranges ranges;
+    QELunit_vector flat_normal;
+
+    void mark(EDGE* edge) const {
+      bool const flat_is_left = parallel(coedge_mid_norm(side_coedge(edge, left_side)), flat_normal);
+      // Made without an owner, since these ranges are in the body's coordinates already.
+      (new ATTRIB_CONST_CHAMFER(nullptr, flat_is_left ? ranges.flat : ranges.wall,
+                                flat_is_left ? ranges.wall : ranges.flat))
+          ->move(edge);
+    }
   };
   std::vector<lengthened> edges;
   std::vector<BODY*> tips;
@@ -152,7 +161,7 @@ void chamfer_sharp_corners(BODY* body, ENTITY_LIST const& blended, std::vector<t
     sharp_corner const sharp = *sharp_corner::of(corner);
     for (COEDGE const* side : sharp.sides) {
       VERTEX const* const joint = side == corner.on_flat->previous() ? side->end() : side->start();
-      edges.push_back({joint->position(), sharp.tip, find_ffblend_attrib(side->edge())});
+      edges.push_back({joint->position(), sharp.tip, corner.ranges, coedge_mid_norm(side)});
     }
     if (!walls.contains(corner.wall())) tips.push_back(make_tip(corner, sharp));
     walls.add(const_cast<FACE*>(corner.wall()));
@@ -162,8 +171,8 @@ void chamfer_sharp_corners(BODY* body, ENTITY_LIST const& blended, std::vector<t
     for (BODY* tip : tips) check_outcome(are_convex ? api_unite(tip, copy) : api_subtract(tip, copy));
     for (EDGE* edge : edges_of(copy)) {
       if (find_ffblend_attrib(edge) || !edge->geometry()) continue;
-      for (auto const& [from, to, chamfer] : edges) {
-        if (same_point(coedge_mid_pos(edge->coedge()), interpolate(0.5, from, to))) chamfer->copy()->move(edge);
+      for (lengthened const& each : edges) {
+        if (same_point(coedge_mid_pos(edge->coedge()), interpolate(0.5, each.from, each.to))) each.mark(edge);
       }
     }
   };
@@ -171,12 +180,10 @@ void chamfer_sharp_corners(BODY* body, ENTITY_LIST const& blended, std::vector<t
   fill_on_reshaped_copy(body, blended, fix, reshape, [](BODY*) {});
 }
 
-// Both need blends of one convexity, and those that are alike whichever way an edge runs.
+// Both need blends of one convexity.
 bool may_be_sharpened(ENTITY_LIST const& blended, std::vector<tight_corner> const& corners) {
   return std::ranges::all_of(corners,
-                             [](tight_corner const& corner) {
-                               return corner.ranges.flat == corner.ranges.wall && sharp_corner::of(corner);
-                             }) &&
+                             [](tight_corner const& corner) { return sharp_corner::of(corner).has_value(); }) &&
          std::ranges::all_of(blended, [&](ENTITY* entity) {
            EDGE const* const edge = entity_cast<EDGE>(entity);
            return !edge || (blend_edge_convexity(edge) == convex_edge_class) == corners.front().is_convex;

@@ -137,6 +137,16 @@ void ATTRIB_FFBLEND::take_far_setbacks(ATTRIB_FFBLEND const& going) {
   }
 }
 
+namespace {
+
+// Of two edges that meet.
+bool run_against_each_other(EDGE const* edge, EDGE const* next) {
+  bool const follow = edge->end() == next->start() || edge->start() == next->end();
+  return !follow && (edge->start() == next->start() || edge->end() == next->end());
+}
+
+}  // namespace
+
 void ATTRIB_FFBLEND::merge_owner(ENTITY* other, bool delete_owner) {
   TRACE_STEP("\nmerge_owner: (delete_owner ", delete_owner, ") this ", this, " other_ent ", other);
   ATTRIB_FFBLEND* const other_blend = find_ffblend_attrib(other);
@@ -145,8 +155,14 @@ void ATTRIB_FFBLEND::merge_owner(ENTITY* other, bool delete_owner) {
   if (!delete_owner) {
     if (other_blend) take_far_setbacks(*other_blend);
   } else if (!other_blend) {
+    bool const turns =
+        blended_edge() && is_EDGE(other) && run_against_each_other(blended_edge(), static_cast<EDGE*>(other));
     set_def_plane(NULL_REF);
     move(other);
+    if (!turns) return;
+    reverse();
+    for (ffblend_end* end : {&start_, &end_}) end->setback_diff = 0.0 - end->setback_diff;
+    std::swap(start_, end_);
   } else if (is_FACE(other)) {
     merge_support_chains(this, other_blend, "this_sup_face", "other_sup_face");
   } else {
