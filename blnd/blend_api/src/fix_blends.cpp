@@ -351,7 +351,7 @@ class marked_blends {
            meet_in_plain_mitres(entities_);
   }
   run_record run_mitres_apart() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
     return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
   }
 
