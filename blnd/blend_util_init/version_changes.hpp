@@ -57,6 +57,10 @@ inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 
+// A convex blend that is wider than the lug between two equal ones takes what is behind that, too. Before, each could
+// end at the lug, and leave a ridge behind it.
+inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); }
+
 // Where the edge of an earlier round only touches a blended edge, that is blended in one piece. Before, in two halves.
 inline bool edges_that_touch_a_blended_one_are_parted() { return version_at_least(17, 0, 0); }
 
@@ -887,6 +891,10 @@ inline bool edges_continue_beyond_their_sequence() { return version_at_least(14,
 
 // A spring may meet the next face on the part of its surface that had been cut off.
 inline bool springs_may_meet_faces_beyond_their_range() { return version_at_least(15, 0, 0); }
+
+// Where the next face is a wall that is thinner than the blend is wide, both springs end in its plane. Before, one ran
+// on behind it, and the blend with it.
+inline bool springs_end_at_thin_walls() { return version_at_least(17, 0, 0); }
 
 // The place where a spring meets the next face is sought within the tolerance of the wing.
 inline bool tolerant_wings_loosen_the_search() { return version_at_least(12, 0, 2); }

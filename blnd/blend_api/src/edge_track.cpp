@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -91,6 +92,16 @@ double edge_track::distance_to(QELposition const& point, part const& part) const
   double place = place_of(point);
   if (is_circle()) place += 2.0 * QEL_PI * std::round((0.5 * (part.from + part.to) - place) / (2.0 * QEL_PI));
   return distance(point, frame_at(std::clamp(place, part.from, part.to)).origin);
+}
+
+double edge_track::depth_in_faces(QELposition const& point) const {
+  frame const here = frame_at(place_of(point));
+  QELvector const off = point - here.origin;
+  double depth = -std::numeric_limits<double>::infinity();
+  for (std::size_t const side : {0, 1}) {
+    if (std::fabs(dot(off, here.normals[side])) < QELresfit) depth = std::max(depth, dot(off, here.into[side]));
+  }
+  return depth;
 }
 
 edge_track::frame edge_track::frame_at(double place) const {

@@ -30,6 +30,8 @@ class edge_track {
   part part_along(EDGE const* edge) const;
   bool holds(part const& part, double place) const;
   double distance_to(QELposition const& point, part const& part) const;
+  // How far from the track a point lies in one of the two faces. Negative beyond the track, or on neither of them.
+  double depth_in_faces(QELposition const& point) const;
 
   // What has to be filled in a hole for a blend of this reach to pass, or to be taken off what stands in its way,
   // between these points of the faces' boundaries. Either it is the corner of the two faces, or a layer along each of

@@ -340,6 +340,9 @@ class marked_blends {
   }
 
   bool go_past_notches_of_edges() const { return may_reshape_ && is_solid_body(body_) && edges_are_notched(entities_); }
+  bool pass_thin_lugs() const {
+    return blends_pass_behind_thin_lugs() && end_at_thin_lugs(entities_) && go_past_notches_of_edges();
+  }
   run_record run_past_notches_of_edges() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_notched_edges(body_, entities_, fix_part); });
@@ -448,6 +451,7 @@ class marked_blends {
 constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
+    {"past lugs first", &marked_blends::pass_thin_lugs, &marked_blends::run_past_notches_of_edges},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},

@@ -17,6 +17,7 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -185,7 +186,9 @@ bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
 
 // Answers the networks that the others leave no room for.
 ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
-  auto const fix = [&](ENTITY_LIST const& network) { request.fix(body, network); };
+  auto const fix = [&](ENTITY_LIST const& network) {
+    check_outcome(asked_blends(network).make([&] { request.fix(body, network); }).result);
+  };
   for (ENTITY_LIST left;;) {
     progress made;
     outcome const result = bulletin_block([&] { fix_in_parts(entities, find_network, fix, made); });

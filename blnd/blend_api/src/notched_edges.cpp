@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/notched_edges.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <optional>
@@ -80,9 +81,11 @@ struct notch {
     bool is_near = false;
     for (double const share : {0.0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1.0}) {
       QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
-      if (along.distance_to(point, place) > reach) continue;
+      // What stands flush with a face goes on in that beyond the edge, and is not in the way there.
+      double const depth = along.depth_in_faces(point);
+      if (along.distance_to(point, place) > reach || depth < -QELresabs) continue;
       outline.push_back(point);
-      is_near = true;
+      is_near = is_near || depth > QELresabs;
     }
     if (!is_near) return;
     (blend_edge_convexity(rim->edge()) == convex_edge_class ? is_hole : is_standing) = true;
@@ -260,6 +263,21 @@ bool edges_are_notched(ENTITY_LIST const& blended) {
            each.along.is_convex() == found.front().along.is_convex();
   };
   return !found.empty() && std::ranges::all_of(found, can_be_passed);
+}
+
+bool end_at_thin_lugs(ENTITY_LIST const& blended) {
+  auto const ends_at_thin_lug = [](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    ATTRIB_FFBLEND const* const blend = edge ? find_ffblend_attrib(edge) : nullptr;
+    if (!blend || !blend->convex() || edge->start() == edge->end()) return false;
+    return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
+      return std::ranges::any_of(edges_around(vertex), [&](EDGE const* wing) {
+        return wing != edge && blend_edge_convexity(wing) == concave_edge_class &&
+               wing->length() < reach_of_blend(edge);
+      });
+    });
+  };
+  return std::ranges::any_of(blended, ends_at_thin_lug);
 }
 
 void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,

@@ -23,6 +23,7 @@
 #include "kernel/geometry/procedural_surfaces.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -194,6 +195,7 @@ class find_winged_intercept_rf {
 
   bool handled_case() const {
     if (!wing_->partner() || !other_wing_->partner()) return false;
+    if (passes_wall()) return true;
     if (has_blend_convexity(other_wing_) || cap_edge_convexity(other_wing_->edge()) & (cvty_tangent | cvty_knife)) {
       return false;
     }
@@ -203,6 +205,39 @@ class find_winged_intercept_rf {
       return cap_edge_convexity(wing_->edge()) & cvty_tangent || has_blend_convexity(wing_);
     return arriving->next()->partner() == leaving->previous() && !has_blend_convexity(wing_) &&
            four_edge_normals_valid();
+  }
+
+  // The next face is a wall that rises from the support, or the side of a groove for a concave blend. Where that is
+  // thinner than the blend is wide, the spring passes beside this wing.
+  bool passes_wall() const {
+    COEDGE const* arriving = (wing_arrives() ? other_wing_ : wing_)->partner();
+    COEDGE const* leaving = (wing_arrives() ? wing_ : other_wing_)->partner();
+    auto const is_sharp = [](COEDGE const* wing) {
+      return (cap_edge_convexity(wing->edge()) & (cvty_tangent | cvty_knife)) == 0;
+    };
+    return springs_end_at_thin_walls() && arriving->next() == leaving && is_sharp(wing_) && is_sharp(other_wing_) &&
+           !has_blend_convexity(wing_) && !meets_wing();
+  }
+
+  bool meets_wing() const {
+    for (blend_int const* each = support_->first_int(); each; each = each->next()) {
+      for (contact_side const side : both_contact_sides) {
+        COEDGE const* const met = each->capping_coed(side);
+        if (met && met->edge() == wing_->edge()) return true;
+      }
+    }
+    return false;
+  }
+
+  // Whether the spring runs on past the wall, and does not come to its end close to the vertex in any other way.
+  bool runs_on_past(double t) const {
+    bl_point_curve const& spring = *support_->point_curve;
+    if (point_in_face(spring.eval_position(t), support_->face()) != point_inside_face) return false;
+    double const at_vertex = spring.cur()->foot_param(vertex_, t);
+    for (blend_int const* each = support_->first_int(); each; each = each->next()) {
+      if (each->change() && std::fabs(each->param() - at_vertex) < std::fabs(t - at_vertex)) return false;
+    }
+    return true;
   }
 
   // The face beyond this wing must face the other support, with the far face square to both.
@@ -306,6 +341,7 @@ class find_winged_intercept_rf {
   }
 
   void record(double t) const {
+    if (passes_wall() && !runs_on_past(t)) return;
     blend_int* contact = support_->request_int(t);
     if (!contact || (changes_of_support_stay_where_they_are() && contact->change())) return;
 
