@@ -269,7 +269,9 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     if (own.has(edge->start()) || own.has(edge->end())) {
       // Most of them have only been cut short.
       bool const is_lost_arc = !is_linear_edge(edge) && edge->start()->is_lost() && edge->end()->is_lost();
-      auto const passes = [&](asked_blend const& asked) { return passes_an_arc(request, asked, edge); };
+      auto const passes = [&](asked_blend const& asked) {
+        return passes_an_arc(request, asked, edge) && !is_on_body(asked.body, edge_mid_pos(edge), QELresfit);
+      };
       if (is_lost_arc && std::ranges::any_of(request, passes)) return edge_mid_pos(edge);
       continue;
     }
