@@ -43,7 +43,7 @@ struct tight_corner {
   bool is_convex;
 
   QELposition centre() const { return as<ellipse>(edge->geometry()->equation()).centre; }
-  FACE const* wall() const { return on_flat->partner()->face(); }
+  FACE* wall() const { return on_flat->partner()->face(); }
 };
 
 // The flat face's coedge of an arc at the top or the foot of an upright wall.
@@ -101,80 +101,51 @@ BODY* make_surroundings_of_cone(tight_corner const& corner) {
   return tool;
 }
 
-// The walls beside the corner, as they would meet without it.
-struct sharp_corner {
-  QELposition tip;
-  COEDGE const* sides[2];  // in the flat face
-
-  static std::optional<sharp_corner> of(tight_corner const& corner) {
-    COEDGE const *const before = corner.on_flat->previous(), *const after = corner.on_flat->next();
-    auto const is_straight = [](COEDGE const* side) {
-      return is_linear_edge(side->edge()) && is_PLANE(side->partner()->face()->geometry());
-    };
-    // Walls that are all but parallel meet far away.
-    constexpr double least_cosine = 0.2;
-    QELvector const outwards = coedge_mid_pos(corner.on_flat) - corner.centre();
-    double const cosine = dot(outwards, corner.on_flat->start()->position() - corner.centre()) / outwards.len_sq();
-    if (!is_straight(before) || !is_straight(after) || cosine < least_cosine) return std::nullopt;
-    return sharp_corner{corner.centre() + outwards / cosine, {before, after}};
-  }
-};
+// Where the walls beside the corner would meet without it.
+std::optional<QELposition> tip_of(tight_corner const& corner) {
+  auto const is_straight = [](COEDGE const* side) {
+    return is_linear_edge(side->edge()) && is_PLANE(side->partner()->face()->geometry());
+  };
+  // Walls that are all but parallel meet far away.
+  constexpr double least_cosine = 0.2;
+  QELvector const outwards = coedge_mid_pos(corner.on_flat) - corner.centre();
+  double const cosine = dot(outwards, corner.on_flat->start()->position() - corner.centre()) / outwards.len_sq();
+  if (!is_straight(corner.on_flat->previous()) || !is_straight(corner.on_flat->next()) || cosine < least_cosine)
+    return std::nullopt;
+  return corner.centre() + outwards / cosine;
+}
 
 // What the corner lacks, as high as its wall.
-BODY* make_tip(tight_corner const& corner, sharp_corner const& sharp) {
+BODY* make_tip(tight_corner const& corner) {
+  QELposition const tip = *tip_of(corner);
   QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
   double height = 0.0;
   for (VERTEX const* vertex : vertices_of(corner.wall())) {
-    double const each = dot(vertex->position() - sharp.tip, normal);
+    double const each = dot(vertex->position() - tip, normal);
     if (std::abs(each) > std::abs(height)) height = each;
   }
   std::vector<QELposition> corners;
-  for (QELposition const& point : {corner.on_flat->start()->position(), sharp.tip, corner.on_flat->end()->position()}) {
+  for (QELposition const& point : {corner.on_flat->start()->position(), tip, corner.on_flat->end()->position()}) {
     corners.push_back(point);
     corners.push_back(point + height * normal);
   }
-  BODY* const tip = make_hull(corners);
-  place_like(tip, get_owning_body(corner.edge));
-  return tip;
+  BODY* const missing = make_hull(corners);
+  place_like(missing, get_owning_body(corner.edge));
+  return missing;
 }
 
-// Chamfers with mitres in place of the corners.
+// Chamfers with mitres in place of the corners. The marked edges beside them grow as they are filled.
 void chamfer_sharp_corners(BODY* body, ENTITY_LIST const& blended, std::vector<tight_corner> const& corners,
                            fix_all const& fix) {
-  struct lengthened {
-    QELposition from, to;
-    chamfer_ranges ranges;
-    QELunit_vector flat_normal;
-
-    void mark(EDGE* edge) const {
-      bool const flat_is_left = parallel(coedge_mid_norm(side_coedge(edge, left_side)), flat_normal);
-      // Made without an owner, since these ranges are in the body's coordinates already.
-      (new ATTRIB_CONST_CHAMFER(nullptr, flat_is_left ? ranges.flat : ranges.wall,
-                                flat_is_left ? ranges.wall : ranges.flat))
-          ->move(edge);
-    }
-  };
-  std::vector<lengthened> edges;
   std::vector<BODY*> tips;
   ENTITY_LIST walls;
   for (tight_corner const& corner : corners) {
-    sharp_corner const sharp = *sharp_corner::of(corner);
-    for (COEDGE const* side : sharp.sides) {
-      VERTEX const* const joint = side == corner.on_flat->previous() ? side->end() : side->start();
-      edges.push_back({joint->position(), sharp.tip, corner.ranges, coedge_mid_norm(side)});
-    }
-    if (!walls.contains(corner.wall())) tips.push_back(make_tip(corner, sharp));
-    walls.add(const_cast<FACE*>(corner.wall()));
+    if (!walls.contains(corner.wall())) tips.push_back(make_tip(corner));
+    walls.add(corner.wall());
   }
   bool const are_convex = corners.front().is_convex;
   auto const reshape = [&](BODY* copy) {
     for (BODY* tip : tips) check_outcome(are_convex ? api_unite(tip, copy) : api_subtract(tip, copy));
-    for (EDGE* edge : edges_of(copy)) {
-      if (find_ffblend_attrib(edge) || !edge->geometry()) continue;
-      for (lengthened const& each : edges) {
-        if (same_point(coedge_mid_pos(edge->coedge()), interpolate(0.5, each.from, each.to))) each.mark(edge);
-      }
-    }
   };
   if (are_convex) return fix_on_reshaped_copy(body, blended, fix, reshape);
   fill_on_reshaped_copy(body, blended, fix, reshape, [](BODY*) {});
@@ -182,8 +153,7 @@ void chamfer_sharp_corners(BODY* body, ENTITY_LIST const& blended, std::vector<t
 
 // Both need blends of one convexity.
 bool may_be_sharpened(ENTITY_LIST const& blended, std::vector<tight_corner> const& corners) {
-  return std::ranges::all_of(corners,
-                             [](tight_corner const& corner) { return sharp_corner::of(corner).has_value(); }) &&
+  return std::ranges::all_of(corners, [](tight_corner const& corner) { return tip_of(corner).has_value(); }) &&
          std::ranges::all_of(blended, [&](ENTITY* entity) {
            EDGE const* const edge = entity_cast<EDGE>(entity);
            return !edge || (blend_edge_convexity(edge) == convex_edge_class) == corners.front().is_convex;
