@@ -8,6 +8,7 @@
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/chamfer_wedges.hpp"
 #include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
@@ -229,6 +230,15 @@ class marked_blends {
   run_record run_round_tight_corners() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
     return attempt([&] { chamfer_tight_corners(body_, entities_, fix_part); });
+  }
+
+  bool take_a_plain_wedge() const {
+    int const code = tried.told.code();
+    return (code == BL_CHAMFER_NOT_IMPL || code == BL_BLEND_TOO_BIG) && may_reshape_ && is_solid_body(body_) &&
+           is_plain_wedge(entities_);
+  }
+  run_record run_as_wedge() {
+    return attempt([&] { cut_wedge(body_, entities_); });
   }
 
   bool are_several() const { return entities_.iteration_count() > 1; }
@@ -475,6 +485,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
+    {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},

@@ -1,0 +1,89 @@
+#include "blnd/blend_api/src/chamfer_wedges.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace qel {
+
+namespace {
+
+plane const& plane_of(FACE const* face) { return as<plane>(face->geometry()->equation()); }
+
+// The plane in which the edge ends; none where more than that face meets it there.
+FACE const* end_face(EDGE const* edge, VERTEX const* vertex) {
+  std::vector<EDGE*> const edges = edges_around(vertex);
+  if (edges.size() != 3) return nullptr;
+  for (EDGE const* other : edges) {
+    for (COEDGE const* side : coedges_of(other)) {
+      if (!edge->coedge(side->face())) return is_PLANE(side->face()->geometry()) ? side->face() : nullptr;
+    }
+  }
+  return nullptr;
+}
+
+// Whether something stands on the face, beside the edge.
+bool is_occupied(COEDGE const* own, double range) {
+  return std::ranges::any_of(coedges_of(own->face()), [&](COEDGE const* each) {
+    EDGE const* const edge = each->edge();
+    if (!edge->geometry() || blend_edge_convexity(edge) != concave_edge_class) return false;
+    edge_foot const foot = closest_point_on_edge(own->edge(), coedge_mid_pos(each));
+    bool const is_beside =
+        !same_point(foot.position, own->start()->position()) && !same_point(foot.position, own->end()->position());
+    return is_beside && foot.distance < range;
+  });
+}
+
+// The corners of the wedge: the edge and the two feet, at one end and then at the other.
+std::optional<std::vector<QELposition>> wedge_of(EDGE const* edge) {
+  auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find_ffblend_attrib(edge));
+  if (!chamfer || has_stop(*chamfer) || !is_linear_edge(edge) || !is_manifold(edge->coedge()) ||
+      blend_edge_convexity(edge) != convex_edge_class)
+    return std::nullopt;
+  std::vector<QELposition> corners;
+  for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+    FACE const* const end = end_face(edge, vertex);
+    if (!end) return std::nullopt;
+    corners.push_back(vertex->position());
+    QELunit_vector const along = edge_start_dir(edge), normal = plane_of(end).normal;
+    for (COEDGE const* side : coedges_of(edge)) {
+      double const range = chamfer->left_face() == side->face() ? chamfer->left_range() : chamfer->right_range();
+      if (!is_PLANE(side->face()->geometry()) || is_occupied(side, range)) return std::nullopt;
+      QELvector const across = range * normalise(cross(coedge_mid_norm(side), coedge_mid_dir(side)));
+      QELposition const foot = vertex->position() + across - (dot(across, normal) / dot(along, normal)) * along;
+      if (point_in_face(foot, side->face()) == point_outside_face) return std::nullopt;
+      corners.push_back(foot);
+    }
+  }
+  return corners;
+}
+
+}  // namespace
+
+bool is_plain_wedge(ENTITY_LIST const& blended) {
+  EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
+  return edge && wedge_of(edge);
+}
+
+void cut_wedge(BODY* body, ENTITY_LIST const& blended) {
+  auto* const edge = static_cast<EDGE*>(blended.first());
+  BODY* const wedge = make_hull(*wedge_of(edge));
+  place_like(wedge, body);
+  lose_attribs<ATTRIB_BLEND>(edge);
+  check_outcome(api_subtract(wedge, body));
+}
+
+}  // namespace qel
