@@ -80,6 +80,10 @@ inline bool walls_may_be_made_whole() { return version_at_least(16, 0, 0); }
 // Chamfers near tolerant edges are made at the caller's resolution. Before, at one coarser than the edges' tolerances.
 inline bool chamfers_keep_the_resolution() { return version_at_least(16, 0, 0); }
 
+// Where networks of chamfers fail in turn and are made all at once, those that the extended interface serves are still
+// measured from the faces. Before, from the edge.
+inline bool chamfers_keep_their_measure() { return version_at_least(17, 0, 0); }
+
 // Where a blend between two entities cannot replace one that failed, the error is that of the first, and not of the
 // second. The retry is at the caller's resolution.
 inline bool failed_retries_report_the_first_failure() { return version_at_least(11, 0, 0); }

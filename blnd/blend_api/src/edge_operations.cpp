@@ -325,7 +325,8 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
 // Networks that are to be measured by the rules of the extended interface must not get the sizes of the standard one.
 outcome chamfer_at_once(ENTITY_LIST const& edges, double left_range, double right_range) {
   check_outcome(api_set_const_chamfers(edges, left_range, right_range));
-  if (!api_tvk_chamfer_edges_callback || !is_tvk_chamfer_graph(edges)) return fix_at_once(edges);
+  if (!api_tvk_chamfer_edges_callback || !chamfers_keep_their_measure() || !is_tvk_chamfer_graph(edges))
+    return fix_at_once(edges);
   if (!std::ranges::all_of(blend_request(edges, false).graphs(), is_tvk_chamfer_graph)) return GEOMHUSK_WRONG_ENTITY;
   chamfer_graph(edges, left_range, right_range);
   return {};

@@ -36,10 +36,21 @@ bool stays_beside(EDGE const* edge, EDGE const* other, double tolerance) {
   return true;
 }
 
+// Most neighbours part at an angle, and need no search for nearest points, which is dear on blends. Of a tiny edge the
+// angle says nothing.
+bool may_leave_side_by_side(COEDGE const* before, COEDGE const* after, double tolerance) {
+  constexpr double least_cosine = 0.9, tiny = 100.0;
+  auto const is_tiny = [&](COEDGE const* coedge) {
+    return coedge->start() != coedge->end() && same_point(coedge->start_pos(), coedge->end_pos(), tiny * tolerance);
+  };
+  return dot(coedge_end_dir(before), coedge_start_dir(after)) < -least_cosine || is_tiny(before) || is_tiny(after);
+}
+
 // Between a coedge and the next one.
 bool cut_off_spike(COEDGE* before, double tolerance) {
   COEDGE* const after = before->next();
   if (before->edge() == after->edge() || !before->edge()->geometry() || !after->edge()->geometry()) return false;
+  if (!may_leave_side_by_side(before, after, tolerance)) return false;
   bool const comes_along = before->edge()->length() < after->edge()->length();
   COEDGE* const shorter = comes_along ? before : after;
   EDGE* const longer = (comes_along ? after : before)->edge();
