@@ -16,6 +16,7 @@
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
+#include "blnd/blend_api/src/planar_chamfers.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
@@ -403,6 +404,16 @@ class marked_blends {
     });
   }
 
+  // No chamfer can follow a face that something else reaches into, such as the rounded rim of an arch.
+  bool are_a_planar_chamfer() const {
+    int const code = tried.told.code();
+    bool const rest_on_others = code == BL_CHAMFER_NOT_IMPL || code == BL_CHAMFER_TOO_BIG || code == BL_BLEND_TOO_BIG;
+    return rest_on_others && may_reshape_ && is_planar_chamfer(body_, entities_);
+  }
+  run_record run_with_plane() {
+    return attempt([&] { chamfer_with_plane(body_, entities_); });
+  }
+
   // Where two blends end on one edge, hardly farther apart than the resolution, the Boolean may find them in one place
   // and stage one in two. Each fix then tries a coarser resolution.
   bool may_all_but_coincide() const {
@@ -488,6 +499,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
+    {"with a plane", &marked_blends::are_a_planar_chamfer, &marked_blends::run_with_plane},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };
 
