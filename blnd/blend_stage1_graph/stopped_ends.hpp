@@ -1,4 +1,4 @@
-// Which blends end before they get to a vertex, since they are stopped on their edge.
+// Which blends end before they get to a vertex, since they are stopped on their edge or run out with it.
 #pragma once
 
 #include "kernel/base/counted_scope.hpp"
@@ -10,7 +10,7 @@ class VERTEX;
 
 // Whether the edge's blend is stopped at its end there, so that it meets no other blend. Not where a vertex blend takes
 // it on, nor where a neighbour's blend of the same convexity takes so much of the edge away that nothing is left of the
-// stop.
+// stop. Where all faces are tangent at the vertex, blends have no width there, and do not meet either.
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge);
 
 // Whether a neighbour takes one of its stops away.

@@ -9,6 +9,8 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -58,12 +60,31 @@ bool is_used_up_by_neighbours(ATTRIB_FFBLEND const& blend, VERTEX const* vertex)
   return taken > 0.0 && stop < taken + QELresabs;
 }
 
+// Whether all sharp edges run out to nothing there, as where equal pipes cross.
+bool runs_out_at(VERTEX const* vertex, EDGE const* edge) {
+  if (!blends_may_run_out_together()) return false;
+  COEDGE const* const own = coedge_leaving(edge, vertex);
+  if (!own || !own->partner() || (is_PLANE(own->face()->geometry()) && is_PLANE(own->partner()->face()->geometry())))
+    return false;
+  QELunit_vector const normal = coedge_start_norm(own);
+  auto const runs_out = [&](COEDGE const* each) {
+    return each->partner() && parallel(coedge_start_norm(each), normal) &&
+           parallel(coedge_end_norm(each->partner()), normal);
+  };
+  if (!runs_out(own)) return false;
+  std::vector<COEDGE*> const fan = coedges_leaving(vertex);
+  return fan.size() > 2 && std::ranges::all_of(fan, [&](COEDGE const* each) {
+           return each->edge()->geometry() && (smooth_edge(each->edge()) || runs_out(each));
+         });
+}
+
 }  // namespace
 
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
   ATTRIB_FFBLEND const* const blend = blended(vertex) ? nullptr : find_ffblend_attrib(edge);
-  return blend && has_stop_at(vertex, *blend) &&
-         (used_up_stops_kept::any() || !is_used_up_by_neighbours(*blend, vertex));
+  if (!blend) return false;
+  if (!has_stop_at(vertex, *blend)) return runs_out_at(vertex, edge);
+  return used_up_stops_kept::any() || !is_used_up_by_neighbours(*blend, vertex);
 }
 
 bool has_stop_used_up(EDGE const* edge) {
