@@ -16,7 +16,6 @@
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
-#include "blnd/blend_api/src/planar_chamfers.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
@@ -147,6 +146,21 @@ class squared_ends {
  private:
   bool outer_;
 };
+
+// Whether a plane beside a blended edge runs on over a smooth edge into one that is not quite the same.
+bool lie_on_bent_walls(ENTITY_LIST const& entities) {
+  auto const bends_at = [](COEDGE const* coedge) {
+    FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
+    return beyond && is_PLANE(beyond->geometry()) && blend_edge_convexity(coedge->edge()) == smooth_edge_class &&
+           !parallel(coedge_mid_norm(coedge), coedge_mid_norm(coedge->partner()), QELresnor);
+  };
+  return std::ranges::any_of(entities, [&](ENTITY* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return edge && std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
+             return is_PLANE(face->geometry()) && std::ranges::any_of(coedges_of(face), bends_at);
+           });
+  });
+}
 
 // Marked blends of one body, which can be made in the ways listed below.
 class marked_blends {
@@ -404,22 +418,14 @@ class marked_blends {
     });
   }
 
-  // No chamfer can follow a face that something else reaches into, such as the rounded rim of an arch.
-  bool are_a_planar_chamfer() const {
-    int const code = tried.told.code();
-    bool const rest_on_others = code == BL_CHAMFER_NOT_IMPL || code == BL_CHAMFER_TOO_BIG || code == BL_BLEND_TOO_BIG;
-    return rest_on_others && may_reshape_ && is_planar_chamfer(body_, entities_);
-  }
-  run_record run_with_plane() {
-    return attempt([&] { chamfer_with_plane(body_, entities_); });
-  }
-
   // Where two blends end on one edge, hardly farther apart than the resolution, the Boolean may find them in one place
-  // and stage one in two. Each fix then tries a coarser resolution.
-  bool may_all_but_coincide() const {
+  // and stage one in two. And where a wall bends by so little that the edge there counts as smooth, a blend cannot go
+  // on over that without a gap. Each fix then tries a coarser resolution.
+  bool may_all_but_meet() const {
     constexpr int undecided = -1;
-    return may_reshape_ && are_several() && tried.told.code() == BOOL_INCONSISTENT_RELATIONS &&
-           bl_tol_hot.count() == undecided && !remote_ints.on();
+    bool const all_but_coincide = are_several() && tried.told.code() == BOOL_INCONSISTENT_RELATIONS;
+    bool const all_but_join = tried.told.code() == BL_UNFIN_SHEET && lie_on_bent_walls(entities_);
+    return may_reshape_ && (all_but_coincide || all_but_join) && bl_tol_hot.count() == undecided && !remote_ints.on();
   }
   run_record run_coarsely() {
     option_scope const tolerant(bl_tol_hot, 1);
@@ -499,8 +505,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
-    {"with a plane", &marked_blends::are_a_planar_chamfer, &marked_blends::run_with_plane},
-    {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
+    {"at a coarser resolution", &marked_blends::may_all_but_meet, &marked_blends::run_coarsely},
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {

@@ -1,8 +1,6 @@
 #include "blnd/blend_api/src/plane_cut.hpp"
 
 #include <algorithm>
-#include <iterator>
-#include <unordered_map>
 
 #include "blnd/blend_api/conical_vertex_chamfer.hpp"
 #include "blnd/blend_util_anno/blend_annotations.hpp"
@@ -10,27 +8,21 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/boolean/boolean_api.hpp"
-#include "kernel/boolean/intersection_graph.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
-#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 
 namespace qel {
 
 namespace {
 
-void annotate(plane_cut const& cut, ENTITY_LIST const& faces) {
-  if (!annotations.on()) return;
-  if (cut.chamfered) {
-    new BLEND_ANNO_EDGE(cut.chamfered, faces.first());
-  } else if (corners_are_annotated()) {
-    auto* const record = new BLEND_ANNO_VERTEX_CHAMFER(cut.replaced);
-    for (FACE* face : faces.array<FACE>()) record->add_face(face);
-  }
+void annotate(VERTEX* vertex, ENTITY_LIST const& faces) {
+  if (!annotations.on() || !corners_are_annotated()) return;
+  auto* const record = new BLEND_ANNO_VERTEX_CHAMFER(vertex);
+  for (FACE* face : faces.array<FACE>()) record->add_face(face);
 }
 
 BODY* make_tool(ENTITY_LIST const& faces, BODY const* blank) {
@@ -61,57 +53,12 @@ outcome check_result(plane_cut const& cut) {
   return outcome(cut.fills ? BL_CHAMF_CUT_BODY : BL_CHAMF_CUT_VOID);
 }
 
-void drop_loose_ends(std::vector<EDGE*>& edges) {
-  for (bool dropped = true; dropped;) {
-    std::unordered_map<VERTEX const*, int> valence;
-    for (EDGE const* edge : edges) {
-      ++valence[edge->start()];
-      ++valence[edge->end()];
-    }
-    dropped =
-        std::erase_if(edges, [&](EDGE const* edge) { return valence[edge->start()] < 2 || valence[edge->end()] < 2; });
-  }
-}
-
 }  // namespace
-
-bool keep_rings(BODY* graph, std::function<bool(EDGE const*)> const& test) {
-  std::vector<EDGE*> found;
-  for (WIRE const* wire : wires_of(graph)) std::ranges::copy_if(graph_edges_of(wire), std::back_inserter(found), test);
-  drop_loose_ends(found);
-  if (found.empty()) return false;
-  ENTITY_LIST kept;
-  for (EDGE* edge : found) kept.add(edge);
-  keep_in_graph(graph, kept);
-  return true;
-}
-
-bool keep_all_between(BODY* graph, std::span<FACE* const> faces, bool fills, std::span<EDGE* const> reached) {
-  auto const is_between = [&](QELposition const& point) {
-    return std::ranges::all_of(faces, [&](FACE const* face) {
-      QELposition foot;
-      face->geometry()->equation().point_perp(point, foot);
-      double const height = dot(point - foot, sg_get_face_normal(face, foot));
-      return (fills ? -height : height) < QELresabs;
-    });
-  };
-  if (!keep_rings(graph, [&](EDGE const* edge) {
-        return is_between(edge->start_pos()) && is_between(edge->end_pos()) &&
-               is_between(coedge_mid_pos(edge->coedge()));
-      }))
-    return false;
-  std::vector<VERTEX*> const corners = vertices_of(graph);
-  return std::ranges::all_of(reached, [&](EDGE const* edge) {
-    return std::ranges::any_of(corners, [&](VERTEX const* corner) {
-      return closest_point_on_edge(edge, corner->position()).distance < QELresabs;
-    });
-  });
-}
 
 outcome cut_with_plane(plane_cut const& cut) {
   ENTITY_LIST faces;
   for (FACE* face : cut.tool_faces) faces.add(face);
-  annotate(cut, faces);
+  annotate(cut.replaced, faces);
   BODY* const tool = make_tool(faces, cut.blank);
 
   selective_boolean_scope const cutting;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <span>
 #include <vector>
 
 #include "kernel/base/errors.hpp"
@@ -11,7 +10,6 @@
 namespace qel {
 
 class BODY;
-class EDGE;
 class ENTITY;
 class FACE;
 class VERTEX;
@@ -24,7 +22,6 @@ struct plane_cut {
   std::vector<FACE*> tool_faces;
   std::vector<FACE*> blank_faces;
   VERTEX* replaced = nullptr;  // for the annotation
-  EDGE* chamfered = nullptr;   // the same, in place of a vertex
   ENTITY* culprit = nullptr;   // named when the faces do not meet as they should
   // Reduces the intersection graph to what is wanted; false if that is not there.
   std::function<bool(BODY* graph)> prune;
@@ -34,11 +31,6 @@ struct plane_cut {
 
 // Fails with BL_CHAMF_CUT_BODY or BL_CHAMF_CUT_VOID if the new face runs into others. The caller rolls back.
 outcome cut_with_plane(plane_cut const& cut);
-
-// These reduce a graph. They keep the rings of the edges that pass the test, or answer false if there are none.
-bool keep_rings(BODY* graph, std::function<bool(EDGE const*)> const& test);
-// Keeps what the plane cuts between the faces, if these are extended. That must reach each of the edges.
-bool keep_all_between(BODY* graph, std::span<FACE* const> faces, bool fills, std::span<EDGE* const> reached);
 
 outcome chamfer_failure(int code, ENTITY* culprit);
 

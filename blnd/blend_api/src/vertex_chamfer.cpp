@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <iterator>
+#include <unordered_map>
 
 #include "blnd/blend_api/src/plane_cut.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -75,11 +77,61 @@ bool is_anchor(QELposition const& point, VERTEX const* vertex, corner_edges cons
   });
 }
 
+void drop_loose_ends(std::vector<EDGE*>& edges) {
+  for (bool dropped = true; dropped;) {
+    std::unordered_map<VERTEX const*, int> valence;
+    for (EDGE const* edge : edges) {
+      ++valence[edge->start()];
+      ++valence[edge->end()];
+    }
+    dropped =
+        std::erase_if(edges, [&](EDGE const* edge) { return valence[edge->start()] < 2 || valence[edge->end()] < 2; });
+  }
+}
+
+// The rings of the edges that pass the test.
+std::vector<EDGE*> rings_in(BODY const* graph, std::function<bool(EDGE const*)> const& test) {
+  std::vector<EDGE*> found;
+  for (WIRE const* wire : wires_of(graph)) std::ranges::copy_if(graph_edges_of(wire), std::back_inserter(found), test);
+  drop_loose_ends(found);
+  return found;
+}
+
+bool keep_only(BODY* graph, std::vector<EDGE*> const& edges) {
+  if (edges.empty()) return false;
+  ENTITY_LIST kept;
+  for (EDGE* edge : edges) kept.add(edge);
+  keep_in_graph(graph, kept);
+  return true;
+}
+
 // The plane has no bounds, so it may cut the corner's faces elsewhere too.
 bool keep_ring_round_vertex(BODY* graph, VERTEX const* vertex, corner_edges const& legs) {
-  return keep_rings(graph, [&](EDGE const* edge) {
-    return is_anchor(edge->start_pos(), vertex, legs) && is_anchor(edge->end_pos(), vertex, legs);
+  return keep_only(graph, rings_in(graph, [&](EDGE const* edge) {
+                     return is_anchor(edge->start_pos(), vertex, legs) && is_anchor(edge->end_pos(), vertex, legs);
+                   }));
+}
+
+// What the plane cuts between the faces of the corner, if these are extended. That must reach the points on its edges.
+bool keep_all_in_corner(BODY* graph, std::vector<FACE*> const& corner, bool fills,
+                        std::array<QELposition, 3> const& points) {
+  auto const is_inside = [&](QELposition const& point) {
+    return std::ranges::all_of(corner, [&](FACE const* face) {
+      QELposition foot;
+      face->geometry()->equation().point_perp(point, foot);
+      double const height = dot(point - foot, sg_get_face_normal(face, foot));
+      return (fills ? -height : height) < QELresabs;
+    });
+  };
+  std::vector<EDGE*> const rings = rings_in(graph, [&](EDGE const* edge) {
+    return is_inside(edge->start_pos()) && is_inside(edge->end_pos()) && is_inside(coedge_mid_pos(edge->coedge()));
   });
+  auto const is_met = [&](QELposition const& point) {
+    return std::ranges::any_of(rings, [&](EDGE const* edge) {
+      return same_point(edge->start_pos(), point) || same_point(edge->end_pos(), point);
+    });
+  };
+  return std::ranges::all_of(points, is_met) && keep_only(graph, rings);
 }
 
 // All that the plane may cut near the corner, such as the wall of a hole.
@@ -147,9 +199,8 @@ outcome chamfer_vertex_with_edges(VERTEX* vertex, double offset1, EDGE* edge1, d
   int const fault = result.error_number();
   if (result.ok() || fault == BL_CHAMF_CUT_BODY || fault == BL_CHAMF_CUT_VOID) return result;
   // Something may meet the corner's faces there.
-  std::array<EDGE*, 3> const met{edge1, edge2, edge3};
   outcome const across = cut_faces(faces_round_corner(vertex, points),
-                                   [&](BODY* graph) { return keep_all_between(graph, corner, cut.fills, met); });
+                                   [&](BODY* graph) { return keep_all_in_corner(graph, corner, cut.fills, points); });
   return across.ok() ? across : result;
 }
 
