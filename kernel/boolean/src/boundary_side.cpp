@@ -115,10 +115,20 @@ struct boundary_ray : ray {
 
   double stray_after(ray const& other, double step) const {
     if (speed == 0.0 || other.speed == 0.0) return 0.0;
-    double far = other.t + other.sense * step / other.speed;
-    if (CUR_is_intcurve(*other.path) && other.path->natural_period() == 0.0) {
-      far = other.path->natural_range().clamp(far);
-    }
+    double const far = other.t + other.sense * step / other.speed;
+    if (!CUR_is_intcurve(*other.path) || other.path->natural_period() != 0.0) return stray_at(other, far);
+    double const last = other.path->natural_range().clamp(far);
+    // Where the curve ends at the point, it is taken to go on as it came.
+    if (std::fabs(last - other.t) * other.speed < QELresabs)
+      return dot(inward, step * other.direction + 0.5 * step * step * (other.curvature - curvature));
+    double const strayed = stray_at(other, last);
+    if (last == far) return strayed;
+    // A short curve may have come back to the edge by its end.
+    double const half_way = stray_at(other, interpolate(0.5, other.t, last));
+    return std::fabs(half_way) > std::fabs(strayed) ? half_way : strayed;
+  }
+
+  double stray_at(ray const& other, double far) const {
     QELposition const probe = other.path->eval_position(far);
     double const guess = t + sense * std::fabs(far - other.t) * other.speed / speed;
     return dot(probe - path->eval_position(path->param(probe, guess)), inward);

@@ -8,8 +8,10 @@
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -86,6 +88,17 @@ TEST(FaceClipping, TellsTheSameStoryByCurveAndBySurface) {
     int_edges_surf(top, *each.cut.second, key);
     make_ff_int_list(top, key, &section, &header);
     EXPECT_EQ(story_of(header.list.get()), each.story);
+  }
+}
+
+// Each end lies on the edge, smoothly, within a tenth of the edge's length of the other.
+TEST(FaceClipping, TellsOnWhichSideAShortBowLies) {
+  owned_body const body = shape_from("block 0 0 -1 10 10 0");
+  double const knots[] = {0, 0, 0, 0, 0, 1, 1, 1, 1, 1};
+  for (auto const& [height, story] : {std::pair{0.001, "in/in in/in"}, {-0.001, "out/out out/out"}}) {
+    QELposition const points[] = {{2, 0, 0}, {2.2, 0, 0}, {2.4, height, 0}, {2.6, 0, 0}, {2.8, 0, 0}};
+    intcurve const bow(bs3_curve_from_ctrlpts(4, /*closed=*/false, /*periodic=*/false, points, {}, knots));
+    EXPECT_EQ(story_of(trim_line_to_face(top_of(body.get()), surf_surf_int(bow.make_copy())).get()), story);
   }
 }
 
