@@ -1014,6 +1014,10 @@ inline bool closed_boundaries_stop_caps() { return version_at_least(17, 0, 0); }
 // there.
 inline bool caps_pass_corners_that_reach_them() { return version_at_least(17, 0, 0); }
 
+// A cap that ends on another cap is told in the same way at both ends of a blend. Before, it was refused at one of
+// them.
+inline bool caps_meet_alike_at_both_ends() { return version_at_least(17, 0, 0); }
+
 // When faces are searched a second time, a cap has to start from what the first search built.
 inline bool second_searches_start_from_the_first() { return version_at_least(15, 0, 0); }
 

@@ -81,10 +81,11 @@ lateral arrival_lateral(ATT_CAP_INFO const* last, blend_end end) {
   ATT_BL_SEG const* const at_corner = cut_off == reached ? nullptr : find_seg_attrib(reached);
   if (ATTRIB_SPRING const* spring = at_corner && at_corner->cross() ? find_spring_attrib(cut_off->edge()) : nullptr)
     return {reached, spring->lateral_face(), support_of(find_seg_attrib(cut_off))};
+  blend_end const far_end = caps_meet_alike_at_both_ends() ? end : at_start;
   COEDGE const* coedge = reached;
   for (std::size_t left = ring_of(reached).size(); left > 0 && coedge; --left) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-    support_entity const* support = support_of(segment);
+    support_entity const* support = support_of(segment, far_end);
     if (ATTRIB_SPRING const* spring = find_spring_attrib(coedge->edge()))
       return {reached, spring->lateral_face(), support};
     if (support && segment->cap()) return {reached, support->entity, support};
