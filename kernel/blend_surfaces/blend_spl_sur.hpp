@@ -82,6 +82,9 @@ class blend_spl_sur : public spl_sur {
   // Whether extension may widen the section beyond a spring. Both sides may at first; it is not saved.
   void set_may_extend(bool low_u, bool high_u) { may_extend_ = {low_u, high_u}; }
 
+  // Whether extension goes on past a fold, for a face that will be cut off before it. Not at first; it is not saved.
+  void set_may_fold(bool may_fold) { may_fold_ = may_fold; }
+
   // Evaluation is exact, so there are no curves to make: this only records that they were asked for.
   void make_approximating_curves() { approximating_curves_ = true; }
   bool has_approximating_curves() const { return approximating_curves_; }
@@ -203,6 +206,7 @@ class blend_spl_sur : public spl_sur {
   std::shared_ptr<BOUNDED_CURVE const> defining_;
   QELinterval legal_range_{interval_infinite};
   std::array<bool, 2> may_extend_ = {true, true};
+  bool may_fold_ = false;
   bool approximated_ = false;
   bool approximating_curves_ = false;
   // Copies start with none, as they may go on to differ.

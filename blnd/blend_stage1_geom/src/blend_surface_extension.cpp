@@ -16,6 +16,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
 
 namespace qel {
 
@@ -179,6 +180,16 @@ QELbox box_round_section(blend_spl_sur const& blend, double v, QELtransf const& 
                      end_box_widths * distance(section.left_pt(), section.right_pt()));
 }
 
+// Whether the ball has left one of its faces at that end, but not yet the other.
+bool is_half_off(blend_spl_sur const& blend, ATTRIB_CONST_ROUND* round, blend_end end) {
+  v_bl_contacts const section = blend.eval_section(blend.v_range().interpolate(end == at_start ? 0.0 : 1.0));
+  auto const is_off = [&](blend_surface_side side) {
+    FACE const* const face = round->side_face((side == blend_left) != round->convex() ? left_side : right_side);
+    return face && point_in_face(section.contact[side].P, face) == point_outside_face;
+  };
+  return is_off(blend_left) != is_off(blend_right);
+}
+
 bool crosses_crease(curve const& spine) {
   if (!CUR_is_intcurve(spine) || !extension_stops_at_creases()) return false;
   auto const creased = [](surface const* sf) { return is_spline(sf) && any_non_G1_disc(as<spline>(*sf)); };
@@ -303,10 +314,22 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
     }
     if (growth.start == 0.0 && growth.end == 0.0) break;
 
-    {
+    auto const lengthen = [&](start_and_end<double> const& by) {
       widening_limits limits;
       for (int const side : {0, 1}) limits.limit(blend_under_spine(&blend, side), sides[side]);
-      extend_spl_sur(blend, {blend.u_range(), {held.start_pt() - growth.start, held.end_pt() + growth.end}});
+      extend_spl_sur(blend, {blend.u_range(), {held.start_pt() - by.start, held.end_pt() + by.end}});
+    };
+    lengthen(growth);
+    // What folds there may lie beyond the wall that cuts the blend off.
+    start_and_end<double> past_fold;
+    for (blend_end const i : {at_start, at_end}) {
+      bool const stuck = std::abs(v_at(blend.v_range(), i) - v_at(held, i)) < QELresnor;
+      if (growth[i] > 0.0 && stuck && is_half_off(blend, round, i)) past_fold[i] = growth[i];
+    }
+    if (past_fold.start > 0.0 || past_fold.end > 0.0) {
+      blend.set_may_fold(true);
+      lengthen(past_fold);
+      blend.set_may_fold(false);
     }
     if (crosses_crease(blend.spine())) trim_v_rb_spl_sur(blend, held);
 

@@ -456,7 +456,7 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
     double const lowest = interpolate(kept, held.start_pt(), target.start_pt());
     // Where the ball has left its defining curve, only the way that led there would lead to a slice again.
     auto const reached = [&](double from, double to) {
-      std::vector<double> stations = walk(from, to, NULL_REF, true);
+      std::vector<double> stations = walk(from, to, NULL_REF, !may_fold_);
       v_bl_contacts const* const start = find_slice(from, 0);
       double const farthest = astray_by_sizes * (1.0 + (start ? sizes_off_defining_curve(*start) : 0.0));
       auto const strays = [&](double v) {
