@@ -219,7 +219,7 @@ std::vector<std::pair<EDGE const*, blend_end>> ends_at_recesses(ENTITY_LIST cons
 }
 
 // Whether the blend would rest all along on a part of a wall that only the copy has. An older chamfer, say, may end one
-// of the blends as a recess does, and have taken the wall away from beside another.
+// blend as a recess does, and have taken the wall away from beside another, which does not go on there.
 bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
   return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
     return std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, [&](double share) {
@@ -241,7 +241,8 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   for (ENTITY const* entity : blended) asked.add(copies[originals.lookup(entity)]);
   keep_marks_of(asked, whole);
   outcome extended;  // A recess stays where the walls beside it cannot meet. Holes may be all that is in the way.
-  for (auto const& [edge, end] : ends_at_recesses(asked)) {
+  auto const ends = ends_at_recesses(asked);
+  for (auto const& [edge, end] : ends) {
     auto const found = recess_at(edge, end, asked);
     outcome const result = bulletin_block([&] {
       if (found) extend_walls_past(*found);
@@ -251,7 +252,9 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   for (ENTITY const* entity : blended) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     auto const* const in_copy = edge ? static_cast<EDGE const*>(copies[originals.lookup(entity)]) : nullptr;
-    if (edge && !in_copy->is_lost() && rests_on_extension(edge, in_copy)) bl_sys_error(BL_UNFIN_SHEET, edge);
+    bool const goes_on = std::ranges::any_of(ends, [&](auto const& each) { return each.first == in_copy; });
+    if (edge && !goes_on && !in_copy->is_lost() && rests_on_extension(edge, in_copy))
+      bl_sys_error(BL_UNFIN_SHEET, edge);
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   if (filled.empty()) check_outcome(extended);
