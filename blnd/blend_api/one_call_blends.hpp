@@ -26,8 +26,8 @@ outcome api_chamfer_edges(ENTITY_LIST const& edges, double left_range, double ri
 
 // Cuts a flat on faces of a solid, in the plane at `offset` along the normal from the point. Without faces it takes
 // those of the body whose surfaces pass through the point, and without a normal their mean normal there. It may run out
-// over the faces beside them, but no farther, or fails with BL_CHAMF_BAD_GRAPH. Other failures are API_ZERO_OFFSET,
-// BL_NO_FACES_OR_BODY, and BL_CHAMFER_NOT_IMPL when the body is no solid.
+// over their ends, but fails with BL_CHAMF_BAD_GRAPH where it would cut into what stands out beyond them. Other
+// failures are API_ZERO_OFFSET, BL_NO_FACES_OR_BODY, and BL_CHAMFER_NOT_IMPL when the body is no solid.
 outcome api_make_flat_on_faces(QELposition const& point, double offset, QELunit_vector const* normal,
                                FACE* const* faces, int nface, BODY* body = nullptr, OrvoOptions* options = nullptr);
 

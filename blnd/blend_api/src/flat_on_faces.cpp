@@ -38,19 +38,13 @@ bool is_closed(std::vector<EDGE*> const& edges) {
   });
 }
 
-bool keep_only(BODY* graph, std::vector<EDGE*> const& edges) {
-  ENTITY_LIST kept;
-  for (EDGE* edge : edges) kept.add(edge);
-  keep_in_graph(graph, kept);
-  return !edges.empty();
-}
+using ring = std::vector<EDGE*>;
 
-bool keep_nearest_ring(BODY* graph, QELposition const& point) {
-  if (!graph->wire()->next()) return true;
-  std::vector<EDGE*> nearest;
+ring nearest_ring(BODY const* graph, QELposition const& point) {
+  ring nearest;
   double least = std::numeric_limits<double>::max();
   for (WIRE const* wire : wires_of(graph)) {
-    std::vector<EDGE*> const edges = graph_edges_of(wire);
+    ring const edges = graph_edges_of(wire);
     if (!is_closed(edges)) continue;
     for (EDGE const* edge : edges) {
       if (!edge->geometry()) continue;
@@ -60,40 +54,63 @@ bool keep_nearest_ring(BODY* graph, QELposition const& point) {
       nearest = edges;
     }
   }
-  return keep_only(graph, nearest);
+  return nearest;
 }
 
-// With the rims of holes through the flat.
-bool keep_all_rings(BODY* graph) {
-  std::vector<EDGE*> rings;
+bool keep_only(BODY* graph, ring const& edges) {
+  ENTITY_LIST kept;
+  for (EDGE* edge : edges) kept.add(edge);
+  keep_in_graph(graph, kept);
+  return !edges.empty();
+}
+
+bool keep_nearest_ring(BODY* graph, QELposition const& point) {
+  return !graph->wire()->next() || keep_only(graph, nearest_ring(graph, point));
+}
+
+QELbox box_of(ring const& edges) {
+  QELbox box;
+  for (EDGE const* edge : edges) box |= get_edge_box(edge);
+  return enlarge_box(box, QELresabs);
+}
+
+// The outline of the flat, of which the nearest ring may be a hole, with all its holes.
+bool keep_outline(BODY* graph, QELposition const& point) {
+  ring outline = nearest_ring(graph, point);
+  std::vector<ring> rings;
   for (WIRE const* wire : wires_of(graph)) {
-    std::vector<EDGE*> const edges = graph_edges_of(wire);
-    if (is_closed(edges)) std::ranges::copy(edges, std::back_inserter(rings));
+    ring edges = graph_edges_of(wire);
+    if (!is_closed(edges)) continue;
+    if (box_of(edges) >> box_of(outline)) outline = edges;
+    rings.push_back(std::move(edges));
   }
-  return keep_only(graph, rings);
+  ring kept;
+  for (ring const& each : rings) {
+    if (box_of(outline) >> box_of(each)) std::ranges::copy(each, std::back_inserter(kept));
+  }
+  return keep_only(graph, kept);
 }
 
-std::vector<FACE*> with_faces_beside(std::vector<FACE*> const& faces) {
-  ENTITY_LIST all;
-  for (FACE* face : faces) all.add(face);
-  for (FACE const* face : faces) {
-    for (COEDGE const* coedge : coedges_of(face)) {
-      if (coedge->partner()) all.add(coedge->partner()->face());
-    }
-  }
-  return all.array<FACE>();
-}
-
-bool crosses_any(BODY const* graph, std::vector<FACE*> const& faces) {
+// Whether the plane crosses one of the faces, and nothing that stands out beyond them.
+bool lies_behind(BODY const* graph, std::vector<FACE*> const& faces) {
+  auto const is_behind = [&](QELposition const& point) {
+    return std::ranges::all_of(faces, [&](FACE const* face) {
+      QELposition foot;
+      face->geometry()->equation().point_perp(point, foot);
+      return dot(point - foot, sg_get_face_normal(face, foot)) < QELresabs;
+    });
+  };
+  bool crosses = false;
   for (WIRE const* wire : wires_of(graph)) {
     for (EDGE const* edge : graph_edges_of(wire)) {
+      if (!is_behind(edge->start_pos()) || !is_behind(coedge_mid_pos(edge->coedge()))) return false;
       for (COEDGE const* coedge : coedges_of(edge)) {
         auto const* const record = find<ATTRIB_INTCOED>(coedge);
-        if (record && std::ranges::count(faces, record->face()) > 0) return true;
+        crosses = crosses || (record && std::ranges::count(faces, record->face()) > 0);
       }
     }
   }
-  return false;
+  return crosses;
 }
 
 }  // namespace
@@ -133,14 +150,11 @@ outcome make_flat_on_faces(QELposition const& point, double offset, QELunit_vect
   outcome const result = cut_over(given, keep_nearest);
   if (cut.fills || result.error_number() != BL_CHAMF_BAD_GRAPH) return result;
 
-  // The flat may run out over the faces beside these, but no farther.
-  std::vector<FACE*> const all = with_faces_beside(given);
-  for (bool const with_holes : {false, true}) {
-    outcome const wider = cut_over(all, [&](BODY* graph) {
-      return (with_holes ? keep_all_rings(graph) : keep_nearest(graph)) && crosses_any(graph, given);
-    });
-    if (wider.ok()) return wider;
-  }
+  // It may run out over other faces, such as the ends of a shaft.
+  outcome const wider = cut_over(faces_of(cut.blank), [&](BODY* graph) {
+    return keep_outline(graph, cut.flat.root_point) && lies_behind(graph, given);
+  });
+  if (wider.ok()) return wider;
   return result;
 }
 
