@@ -148,7 +148,7 @@ class squared_ends {
 };
 
 // Whether a plane beside a blended edge runs on over a smooth edge into one that is not quite the same.
-bool lie_on_bent_walls(ENTITY_LIST const& entities) {
+bool walls_bend_slightly(ENTITY_LIST const& entities) {
   auto const bends_at = [](COEDGE const* coedge) {
     FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
     return beyond && is_PLANE(beyond->geometry()) && blend_edge_convexity(coedge->edge()) == smooth_edge_class &&
@@ -418,14 +418,19 @@ class marked_blends {
     });
   }
 
+  // Where a wall bends by so little that the edge there counts as smooth, a blend cannot go on over that without a gap.
+  bool lie_on_bent_walls() const { return may_reshape_ && walls_bend_slightly(entities_); }
+  run_record run_with_bends_as_edges() {
+    option_scope const exact(res_near_tangent, 0.0);
+    return run_all();
+  }
+
   // Where two blends end on one edge, hardly farther apart than the resolution, the Boolean may find them in one place
-  // and stage one in two. And where a wall bends by so little that the edge there counts as smooth, a blend cannot go
-  // on over that without a gap. Each fix then tries a coarser resolution.
-  bool may_all_but_meet() const {
+  // and stage one in two. Each fix then tries a coarser resolution.
+  bool may_all_but_coincide() const {
     constexpr int undecided = -1;
-    bool const all_but_coincide = are_several() && tried.told.code() == BOOL_INCONSISTENT_RELATIONS;
-    bool const all_but_join = tried.told.code() == BL_UNFIN_SHEET && lie_on_bent_walls(entities_);
-    return may_reshape_ && (all_but_coincide || all_but_join) && bl_tol_hot.count() == undecided && !remote_ints.on();
+    return may_reshape_ && are_several() && tried.told.code() == BOOL_INCONSISTENT_RELATIONS &&
+           bl_tol_hot.count() == undecided && !remote_ints.on();
   }
   run_record run_coarsely() {
     option_scope const tolerant(bl_tol_hot, 1);
@@ -505,7 +510,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
-    {"at a coarser resolution", &marked_blends::may_all_but_meet, &marked_blends::run_coarsely},
+    {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
+    {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
