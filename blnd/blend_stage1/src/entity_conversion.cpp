@@ -172,8 +172,10 @@ bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
   }
   found.on[edge_side] = sides_[edge_side].edge();
   found.on[opposite(edge_side)] = att_->side_face(opposite(edge_side));
-  // A face that goes right round a shaft may be touched beyond the axis.
-  if (faces_close_in(found)) {
+  // A face that goes right round a shaft may be touched beyond the axis. And on the far edge of a plane there are two
+  // balls that touch the other face: the one close to the blended edge would have to pass through the plane.
+  bool const is_flat = is_PLANE(att_->side_face(edge_side)->geometry());
+  if (faces_close_in(found) || (is_flat && is_ATTRIB_CONST_ROUND(att_) && reaches_through_a_face(found))) {
     spine_dir_ = direction_before;
     return false;
   }

@@ -89,6 +89,7 @@ class cap_chain {
     ATT_BL_SEG const* near = find_seg_attrib(end_ == at_start ? first->start() : first->end(), contact_->support());
     ATT_BL_SEG const* far = find_seg_attrib(far_vertex, contact_->support());
     if (!far) far = find_seg_attrib(far_vertex, other_->support());
+    if (!far) far = section_after(last);
     if (!near || !far) {
       if (made_elsewhere_) return false;
       tvx_sys_error(TVX_CAP_COMPLEX);
@@ -116,13 +117,25 @@ class cap_chain {
     return existing ? *existing : *new ATT_CAP_RECORD(coedge);
   }
 
+  COEDGE* beyond(COEDGE const* coedge) const { return end_ == at_start ? coedge->next() : coedge->previous(); }
+
   void extend_to_contact() {
     COEDGE* const last = coedges_.back();
+    std::size_t const made = coedges_.size();
     for (COEDGE* at = last; !find_seg_attrib(end_ == at_start ? at->end() : at->start(), att_);) {
-      at = end_ == at_start ? at->next() : at->previous();
-      if (at == last) break;
+      at = beyond(at);
+      if (at == last) {
+        coedges_.resize(made);
+        break;
+      }
       coedges_.push_back(at);
     }
+  }
+
+  // The section at which the blend before this one goes on, if its cap is what the chain has come to.
+  ATT_BL_SEG const* section_after(COEDGE const* last) const {
+    ATT_BL_SEG const* const segment = find_seg_attrib(beyond(last));
+    return segment && segment->cross() && !segment->cap() ? segment : nullptr;
   }
 
   // The parameter along the blend that the chain reaches, followed without a jump.

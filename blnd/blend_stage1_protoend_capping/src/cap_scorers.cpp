@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 
+#include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -11,6 +13,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -146,12 +149,23 @@ bool unfinished_cross_between(COEDGE const* from, COEDGE const* to, blend_end en
   return false;
 }
 
+// The section from which a blend goes on after another one; null for a first one.
+bl_earmark const* start_of_blend(FACE const* face) {
+  ATTRIB_EXPBLEND const* const made = find_expblend_attrib(face);
+  auto const* const blend = made ? entity_cast<ATT_BL_ENT>(made->imp_blend()) : nullptr;
+  return blend ? blend->earmark() : nullptr;
+}
+
 // Whether the part cut off holds the section at which the ball is to roll on from an edge to a face, while the other
-// edge on which it rests has ended before.
+// edge on which it rests has ended before. Where it has rolled on already, the cap goes on from that of the blend
+// before.
 bool cuts_off_roll_from_edges(COEDGE const* from, COEDGE const* to, blend_end end) {
   if (!from || !to || from->loop() != to->loop()) return false;
-  auto const off_edge = [](blend_int const* contact) {
-    return contact && contact->marked() && is_EDGE(contact->support()->entity) && contact->out();
+  bl_earmark const* const start = start_of_blend(from->face());
+  auto const off_edge = [start](blend_int const* contact) {
+    return contact && contact->marked() && is_EDGE(contact->support()->entity) && contact->out() &&
+           !(start && (same_point(contact->point(), start->first.position) ||
+                       same_point(contact->point(), start->second.position)));
   };
   for (COEDGE const* coedge = from; coedge && coedge != to;
        coedge = end == at_start ? coedge->next() : coedge->previous()) {
