@@ -216,7 +216,7 @@ class find_winged_intercept_rf {
       return (cap_edge_convexity(wing->edge()) & (cvty_tangent | cvty_knife)) == 0;
     };
     return springs_end_at_thin_walls() && arriving->next() == leaving && is_sharp(wing_) && is_sharp(other_wing_) &&
-           !has_blend_convexity(wing_) && !meets_wing();
+           !has_blend_convexity(wing_) && !meets_wing() && !goes_on_beyond();
   }
 
   bool meets_wing() const {
@@ -225,6 +225,20 @@ class find_winged_intercept_rf {
         COEDGE const* const met = each->capping_coed(side);
         if (met && met->edge() == wing_->edge()) return true;
       }
+    }
+    return false;
+  }
+
+  // Whether the edge goes on beyond the wall, and is to be blended there, too. A ring comes back to itself.
+  bool goes_on_beyond() const {
+    EDGE const* const edge = coedge_->edge();
+    curve const& path = edge->geometry()->equation();
+    auto const onwards = [&](COEDGE const* from) { return wing_arrives() ? from->previous() : from->next(); };
+    for (COEDGE const* each = onwards(wing_); each != wing_; each = onwards(each)) {
+      if (each->edge() == edge) return path.periodic();
+      if (!each->edge()->geometry() || !path.test_point_tol(edge_mid_pos(each->edge()))) continue;
+      ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(each->edge());
+      return blend && *blend == *att_;
     }
     return false;
   }
