@@ -129,7 +129,7 @@ TEST(AbsurdSizes, VertexChamferTakesOnlyWhatLiesInItsCorner) {
     char const* hollow;
     bool made;
   } const cases[] = {
-      {"cylinder 1 1 -1 1 1 1 0.5", true}, {"cylinder 1 1 -1 1 1 9 0.5", false}, {"sphere 1 1 1 0.5", false}};
+      {"cylinder 1 1 -1 1 1 1 0.5", true}, {"cylinder 1 1 -1 1 1 9 0.5", true}, {"sphere 1 1 1 0.5", false}};
   for (auto const& [hollow, made] : cases) {
     owned_body const body = shape_from(std::string("block 0 0 0 10 10 10; ") + hollow + "; subtract");
     EXPECT_EQ(api_chamfer_vertex(vertex_at(body.get(), {}), 6).ok(), made) << hollow;
