@@ -303,11 +303,7 @@ class patch_builder {
     for (int i = 0; i < count_; ++i) choose_departure(i, loose);
     if (std::ranges::any_of(sides_, &patch_side::ends_in_reflex_corner)) return span_by_fan(given_);
     for (double const scale : departures_tried) {
-      std::unique_ptr<vbl_patch> patch = patch_without_folds(scale);
-      if (!patch) continue;
-      if (!stands_out(*patch)) return patch;
-      std::unique_ptr<vbl_patch> fan = span_by_fan(given_);
-      return fan && !stands_out(*fan) ? std::move(fan) : std::move(patch);
+      if (std::unique_ptr<vbl_patch> patch = patch_without_folds(scale)) return patch;
     }
     return span_by_fan(given_);
   }
@@ -448,12 +444,17 @@ class patch_builder {
     normal_web const normals(*patch);
     if (normals.folds()) return nullptr;
     double const waves = normals.waviness();
-    if (waves < least_waves) return patch;
+    bool const juts = stands_out(*patch);
+    if (waves < least_waves && !juts) return patch;
 
     std::unique_ptr<vbl_patch> fair = patch_on(vbl_fairing::with_sides(count_).improved(plate, *patch), scale);
     normal_web const fair_normals(*fair);
-    bool const better = !fair_normals.folds() && fair_normals.waviness() < waves;
-    return better ? std::move(fair) : std::move(patch);
+    bool const better = !fair_normals.folds() && (fair_normals.waviness() < waves || (juts && !stands_out(*fair)));
+    if (better) patch = std::move(fair);
+    if (!stands_out(*patch)) return patch;
+    // A fan is sharper in the middle, so it comes last.
+    std::unique_ptr<vbl_patch> fan = span_by_fan(given_);
+    return fan && !stands_out(*fan) ? std::move(fan) : std::move(patch);
   }
 
   vbl_plate plate_for(double scale) const {
