@@ -383,6 +383,11 @@ class marked_blends {
     return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
   }
 
+  bool part_at_notches() const {
+    return mitres_may_be_ridges() && tried.told.code() == BL_MITRE_AWRY && is_solid_body(body_) &&
+           std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && meet_at_notches(entities_);
+  }
+
   // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
   bool go_round_holes() const {
     auto const is_rim = [](ENTITY const* entity) {
@@ -504,6 +509,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
+    {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_mitres_apart},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},

@@ -10,6 +10,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -59,9 +60,17 @@ bool is_plain_corner(VERTEX const* vertex, edge_convexity_class kind) {
   });
 }
 
-}  // namespace
+// An upright edge of the other kind ends between two arcs, as between two discs that overlap.
+bool is_notch_between_arcs(VERTEX const* vertex, ENTITY_LIST const& blended) {
+  std::vector<EDGE*> const around = edges_around(vertex);
+  return around.size() == 3 && std::ranges::all_of(around, [&](EDGE* edge) {
+           return blended.contains(edge) ? is_ELLIPSE(edge->geometry()) : is_linear_edge(edge);
+         });
+}
 
-bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
+// Whether sequences meet, and only in pairs and at such corners.
+template <class Test>
+bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
   if (!std::ranges::all_of(blended, is_EDGE)) return false;
   bool any = false;
   for (EDGE* edge : blended.array<EDGE>()) {
@@ -70,13 +79,26 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
       std::vector<EDGE*> const around = edges_around(vertex);
       auto const others = std::ranges::count_if(
           around, [&](EDGE* other) { return blended.contains(other) && !sequence.contains(other); });
-      if (others > 1 || (others == 1 && !is_plain_corner(vertex, blend_edge_convexity(edge)))) return false;
+      if (others > 1 || (others == 1 && !suits(vertex, edge))) return false;
       // Parts of one edge, whose blends do not go on into each other.
       if (others == 1 && around.size() == 2) return false;
       any = any || others == 1;
     }
   }
   return any;
+}
+
+}  // namespace
+
+bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
+  return meet_at_corners(blended, [](VERTEX const* vertex, EDGE const* edge) {
+    return is_plain_corner(vertex, blend_edge_convexity(edge));
+  });
+}
+
+bool meet_at_notches(ENTITY_LIST const& blended) {
+  return meet_at_corners(blended,
+                         [&](VERTEX const* vertex, EDGE const*) { return is_notch_between_arcs(vertex, blended); });
 }
 
 bool are_plain_networks(ENTITY_LIST const& blended) {

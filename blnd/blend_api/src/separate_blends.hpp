@@ -16,6 +16,10 @@ class BODY;
 // do. Each then goes straight on past the end of the other, and cuts that off.
 bool meet_in_plain_mitres(ENTITY_LIST const& blended);
 
+// Whether they meet where an upright edge of the other kind parts two arcs, as it does between two discs that overlap.
+// Wide blends of these have no common curve there. Each then ends at the wall of the other.
+bool meet_at_notches(ENTITY_LIST const& blended);
+
 // Whether the blends are several networks, each of one convexity.
 bool are_plain_networks(ENTITY_LIST const& blended);
 

@@ -25,6 +25,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -306,6 +307,26 @@ void reject_run_over(std::vector<asked_blend> const& request, changed_faces cons
 
 bool is_ring(asked_blend const& asked) { return asked.end_points.start == asked.end_points.end; }
 
+// Where the rest of a closed curve, of which the edge is the greater part, lies on a face that goes on there, as across
+// the neck between two discs that overlap, there is no edge for the blend. Its ends may have met there all the same.
+void reject_closed_gap(changed_faces const& changed, asked_blend const& asked) {
+  curve const& path = asked.path->equation();
+  double const period = path.param_period();
+  double const rest = period - asked.edge_range.length();
+  if (period == 0.0 || asked.edge_range.empty() || rest < QELresabs || rest > 0.5 * period) return;
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.end_pt() + 0.5 * rest);
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  if (!place) return;
+  for (blend_side const side : {left_side, right_side}) {
+    constexpr double beside = 0.05;
+    QELposition const& contact = place->contacts[side];
+    bool const is_made = changed.any_near(contact, QELresabs, [&](FACE const* face) {
+      return face->bulletin_type() == CREATE_BULLETIN && point_in_face(contact, face) != point_outside_face;
+    });
+    if (is_made && is_on_support(asked, side, interpolate(beside, at->root, contact), QELresabs)) reject(contact);
+  }
+}
+
 // A ring has no middle, and the land may be too narrow just there.
 bool is_in_place_elsewhere(std::vector<asked_blend> const& request, changed_faces const& changed,
                            asked_blend const& ring) {
@@ -450,6 +471,7 @@ void asked_blends::reject_unless_made() const {
       if (edges_are_blended_in_one_piece()) reject_sharp_parts(asked);
       continue;
     }
+    reject_closed_gap(changed, asked);
     for (blend_end const end : {at_start, at_end}) {
       // A wall that leans over the blend leaves the edge there.
       if (lean_of_stop(asked, end) > 0.0) continue;

@@ -83,12 +83,6 @@ bool reaches_section(FACE const* face, QELposition point, asked_section const& a
   return false;
 }
 
-bool is_on_support(asked_blend const& asked, blend_side side, QELposition const& point, double tolerance) {
-  return std::ranges::any_of(faces_near(asked.body, box_round(point), tolerance), [&](FACE const* face) {
-    return is_of_support(asked, side, face) && point_in_face(point, face) != point_outside_face;
-  });
-}
-
 // The ball whose path the surface is, if that is one of the radius that was asked for.
 std::optional<rolled_ball> ball_of(asked_blend const& asked, surface const& shape, QELposition const& point) {
   // The path of a ball that grows is bent a little less than the ball.
@@ -238,6 +232,12 @@ bool is_on_body(BODY const* body, QELposition const& point, double tolerance) {
   return std::ranges::any_of(faces, is_on_edge_of) || std::ranges::any_of(faces, [&](FACE const* face) {
            return distance(find_cls_ptto_face(point, face), point) < tolerance;
          });
+}
+
+bool is_on_support(asked_blend const& asked, blend_side side, QELposition const& point, double tolerance) {
+  return std::ranges::any_of(faces_near(asked.body, box_round(point), tolerance), [&](FACE const* face) {
+    return is_of_support(asked, side, face) && point_in_face(point, face) != point_outside_face;
+  });
 }
 
 bool is_left_sharp(asked_blend const& asked, QELposition const& point) {

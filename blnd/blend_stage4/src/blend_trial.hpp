@@ -37,6 +37,9 @@ class changed_faces {
 
 bool is_on_body(BODY const* body, QELposition const& point, double tolerance);
 
+// Whether a face of the support's surface has the point.
+bool is_on_support(asked_blend const& asked, blend_side side, QELposition const& point, double tolerance);
+
 // Whether the edge is still there. Another may touch it, so its faces tell.
 bool is_left_sharp(asked_blend const& asked, QELposition const& point);
 
