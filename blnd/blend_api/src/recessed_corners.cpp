@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <optional>
 #include <span>
 #include <utility>
@@ -218,6 +219,21 @@ std::vector<std::pair<EDGE const*, blend_end>> ends_at_recesses(ENTITY_LIST cons
   return found;
 }
 
+// Whether the face beyond the boundary that is nearest to the point leans away by less than a right angle, so that a
+// blend could rest on it. The thin wall of a channel merely ends there.
+bool goes_on_over_a_bend(FACE const* face, QELposition const& point) {
+  COEDGE const* nearest = nullptr;
+  double least = std::numeric_limits<double>::infinity();
+  for (COEDGE const* coedge : coedges_of(face)) {
+    double const away = closest_point_on_edge(coedge->edge(), point).distance;
+    if (away >= least) continue;
+    least = away;
+    nearest = coedge;
+  }
+  return nearest && nearest->partner() &&
+         dot(coedge_mid_norm(nearest), coedge_mid_norm(nearest->partner())) > QELresfit;
+}
+
 // Whether the blend would rest all along on a part of a wall that only the copy has. An older chamfer, say, may end one
 // blend as a recess does, and have taken the wall away from beside another, which does not go on there.
 bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
@@ -228,7 +244,8 @@ bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
       auto const is_within = [&](EDGE const* each) {
         return point_in_face((*contacts)[side], side_coedge(each, side)->face()) != point_outside_face;
       };
-      return contacts && is_within(in_copy) && !is_within(edge);
+      return contacts && is_within(in_copy) && !is_within(edge) &&
+             goes_on_over_a_bend(side_coedge(edge, side)->face(), (*contacts)[side]);
     });
   });
 }
