@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/awaited_stops.hpp"
@@ -55,7 +56,17 @@ struct awaited_blend {
   awaited_entity entity;
   resting_places places;
   awaited_stops stops;
+  bool is_ring;
 };
+
+// Other blends that cut into a ring put new edges into it, along their faces.
+void close_ring(ENTITY* piece, ENTITY_LIST& part) {
+  auto* const edge = static_cast<EDGE*>(piece);
+  ENTITY_LIST chain{edge};
+  check_outcome(api_smooth_edge_seq(edge, chain));
+  bool const is_open = !edge->closed() && chain.iteration_count() > 1;
+  if (is_open && find<ATTRIB_CONST_ROUND>(edge)) propogate_round_attribute(edge, part);
+}
 
 void keep_stops_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& part) {
   for (awaited_blend const& each : asked) {
@@ -69,12 +80,13 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
   std::vector<awaited_blend> asked;
   for (ENTITY* entity : entities) {
     at.latest = entity;  // Its surroundings may lack geometry.
-    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity)});
+    bool const is_ring = is_EDGE(entity) && static_cast<EDGE const*>(entity)->closed();
+    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity), is_ring});
   }
   scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
   all->add_ent(entities);
   ENTITY_LIST begun;
-  for (auto const& [next, places, _] : asked) {
+  for (auto const& [next, places, _, is_ring] : asked) {
     at.latest = next.marked();
     if (!begun.contains(next.marked())) {
       if (next.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
@@ -85,6 +97,7 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
       if (begun.contains(entity) || !blended(entity)) continue;
       ENTITY_LIST part;
       find_part(entity, part, all->list());
+      if (is_ring) close_ring(entity, part);
       begun.add(part);
       keep_stops_in_place(asked, part);
       fix_part(part);
