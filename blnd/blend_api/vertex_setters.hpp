@@ -21,7 +21,8 @@ outcome api_set_vblend(VERTEX* vertex, double bulge = 1.0, double setback = 0.0,
 outcome api_set_vblend_auto(VERTEX* vertex, double bulge = 1.0, bl_continuity continuity = slope_continuous,
                             bl_v_property property = bl_v_unset, OrvoOptions* options = nullptr);
 
-// The same, but keeps a setback that is longer than its edge.
+// The same, but keeps a setback that is longer than its edge, and takes a rolling ball where one fits, as between
+// rounds of equal radii. Such a corner has no setbacks and no bulge.
 outcome api_set_vblend_autoblend(VERTEX* vertex, double bulge = 1.0, bl_continuity continuity = slope_continuous,
                                  bl_v_property property = bl_v_unset, OrvoOptions* options = nullptr);
 

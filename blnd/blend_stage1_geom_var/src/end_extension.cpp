@@ -15,6 +15,7 @@
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/topology.hpp"
@@ -59,7 +60,9 @@ class end_probe {
     double const least_slope = level_radii_are_not_falling() ? QELresabs : 0.0;
     if (swept_.envelope() && -outwards_ * att_.eval_end_rad_slope(which_end_ == at_start) > least_slope)
       step *= envelope_factor;
-    if (att_.radius_form() == fixed_distance) step = std::max(step, reach_of_mitre());
+    // Others do so beyond straight edges only: a section that turns with its edge may run into itself there.
+    bool const goes_on = !swept_.cross_section()->is_circular() && CUR_is_straight(swept_.def_curve());
+    if (att_.radius_form() == fixed_distance || goes_on) step = std::max(step, reach_of_mitre());
     if (!extension_stops_before_negative_radii()) return step;
     v_bl_contacts const ahead = swept_.eval_springs(end_.v + outwards_ * look_ahead * step, 1);
     return ahead.made() && ahead.radius[blend_left] < 0.0 ? look_ahead * step : step;
