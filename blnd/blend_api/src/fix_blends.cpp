@@ -384,7 +384,8 @@ class marked_blends {
   }
 
   bool part_at_notches() const {
-    return mitres_may_be_ridges() && tried.told.code() == BL_MITRE_AWRY && is_solid_body(body_) &&
+    int const code = tried.told.code();
+    return mitres_may_be_ridges() && (code == BL_MITRE_AWRY || code == BL_UNFIN_SHEET) && is_solid_body(body_) &&
            std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && meet_at_notches(entities_);
   }
 
