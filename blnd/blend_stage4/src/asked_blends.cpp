@@ -321,7 +321,8 @@ void reject_closed_gap(changed_faces const& changed, asked_blend const& asked) {
     constexpr double beside = 0.05;
     QELposition const& contact = place->contacts[side];
     bool const is_made = changed.any_near(contact, QELresabs, [&](FACE const* face) {
-      return face->bulletin_type() == CREATE_BULLETIN && point_in_face(contact, face) != point_outside_face;
+      return face->bulletin_type() == CREATE_BULLETIN && point_in_face(contact, face) != point_outside_face &&
+             distance(find_cls_ptto_face(contact, face), contact) < QELresfit;
     });
     if (is_made && is_on_support(asked, side, interpolate(beside, at->root, contact), QELresabs)) reject(contact);
   }
