@@ -4,6 +4,7 @@
 #include <cmath>
 #include <memory>
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_geom_var/cross_section_relaxation.hpp"
@@ -18,6 +19,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -62,10 +65,23 @@ class end_probe {
       step *= envelope_factor;
     // Others do so beyond straight edges only: a section that turns with its edge may run into itself there.
     bool const goes_on = !swept_.cross_section()->is_circular() && CUR_is_straight(swept_.def_curve());
-    if (att_.radius_form() == fixed_distance || goes_on) step = std::max(step, reach_of_mitre());
+    if (att_.radius_form() == fixed_distance || (goes_on && meets_plain_chamfer())) {
+      step = std::max(step, reach_of_mitre());
+    }
     if (!extension_stops_before_negative_radii()) return step;
     v_bl_contacts const ahead = swept_.eval_springs(end_.v + outwards_ * look_ahead * step, 1);
     return ahead.made() && ahead.radius[blend_left] < 0.0 ? look_ahead * step : step;
+  }
+
+  bool meets_plain_chamfer() const {
+    EDGE const* const edge = att_.blended_edge();
+    if (!edge) return false;
+    ENTITY_LIST around;
+    for (VERTEX const* vertex : {edge->start(), edge->end()}) sg_q_edges_around_vertex(vertex, around);
+    return std::ranges::any_of(around, [](ENTITY const* other) {
+      ATTRIB_BLEND const* const blend = qel::find<ATTRIB_BLEND>(other);
+      return blend && is_chamfer(blend);
+    });
   }
 
   // Round a sharp corner, the springs of two chamfers meet far beyond its vertex.
