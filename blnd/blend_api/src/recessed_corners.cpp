@@ -234,8 +234,9 @@ bool goes_on_over_a_bend(FACE const* face, QELposition const& point) {
          dot(coedge_mid_norm(nearest), coedge_mid_norm(nearest->partner())) > QELresfit;
 }
 
-// Whether the blend would rest all along on a part of a wall that only the copy has. An older chamfer, say, may end one
-// blend as a recess does, and have taken the wall away from beside another, which does not go on there.
+// Whether a chamfer would rest all along on a part of a wall that only the copy has. An older chamfer, say, may end one
+// as a recess does, and have taken the wall away from beside another, which does not go on there. A ball would have
+// found another place.
 bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
   return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
     return std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, [&](double share) {
@@ -270,7 +271,8 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
     EDGE const* const edge = entity_cast<EDGE>(entity);
     auto const* const in_copy = edge ? static_cast<EDGE const*>(copies[originals.lookup(entity)]) : nullptr;
     bool const goes_on = std::ranges::any_of(ends, [&](auto const& each) { return each.first == in_copy; });
-    if (edge && !goes_on && !in_copy->is_lost() && rests_on_extension(edge, in_copy))
+    bool const is_chamfer = edge && entity_cast<ATTRIB_CONST_CHAMFER>(find_ffblend_attrib(edge));
+    if (is_chamfer && !goes_on && !in_copy->is_lost() && rests_on_extension(edge, in_copy))
       bl_sys_error(BL_UNFIN_SHEET, edge);
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
