@@ -56,10 +56,10 @@ struct awaited_blend {
   awaited_entity entity;
   resting_places places;
   awaited_stops stops;
-  bool is_ring;
+  bool is_foot;
 };
 
-// Other blends that cut into a ring put new edges into it, along their faces.
+// Convex blends that cut into the ring at the foot of something put new edges into it, along their faces.
 void close_ring(ENTITY* piece, ENTITY_LIST& part) {
   auto* const edge = static_cast<EDGE*>(piece);
   ENTITY_LIST chain{edge};
@@ -80,13 +80,14 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
   std::vector<awaited_blend> asked;
   for (ENTITY* entity : entities) {
     at.latest = entity;  // Its surroundings may lack geometry.
-    bool const is_ring = is_EDGE(entity) && static_cast<EDGE const*>(entity)->closed();
-    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity), is_ring});
+    auto const* const edge = entity_cast<EDGE>(entity);
+    bool const is_foot = edge && edge->closed() && blend_edge_convexity(edge) == concave_edge_class;
+    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity), is_foot});
   }
   scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
   all->add_ent(entities);
   ENTITY_LIST begun;
-  for (auto const& [next, places, _, is_ring] : asked) {
+  for (auto const& [next, places, _, is_foot] : asked) {
     at.latest = next.marked();
     if (!begun.contains(next.marked())) {
       if (next.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
@@ -97,7 +98,7 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
       if (begun.contains(entity) || !blended(entity)) continue;
       ENTITY_LIST part;
       find_part(entity, part, all->list());
-      if (is_ring) close_ring(entity, part);
+      if (is_foot) close_ring(entity, part);
       begun.add(part);
       keep_stops_in_place(asked, part);
       fix_part(part);

@@ -318,8 +318,10 @@ void reject_closed_gap(changed_faces const& changed, asked_blend const& asked) {
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
   if (!place) return;
   for (blend_side const side : {left_side, right_side}) {
-    constexpr double beside = 0.05;
+    constexpr double beside = 0.05, under_blend = 0.7;
     QELposition const& contact = place->contacts[side];
+    // Another blend may come just up to there.
+    if (is_on_body(asked.body, interpolate(under_blend, at->root, contact), QELresfit)) continue;
     bool const is_made = changed.any_near(contact, QELresabs, [&](FACE const* face) {
       return face->bulletin_type() == CREATE_BULLETIN && point_in_face(contact, face) != point_outside_face &&
              distance(find_cls_ptto_face(contact, face), contact) < QELresfit;
