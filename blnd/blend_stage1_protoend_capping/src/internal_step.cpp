@@ -3,6 +3,8 @@
 #include <array>
 #include <string_view>
 
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
@@ -14,6 +16,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/next_faces.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/smooth_edge_extension.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
@@ -248,6 +251,31 @@ class internal_step {
     }
   }
 
+  // Whether the blend comes smoothly up to one of its own supports there.
+  bool is_at_support(face_face_int const& crossing) const {
+    ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(second_.face);
+    if (!marker || !marker->imp_blend()) return true;
+    FACE const* const touched = face_across(crossing.entering);
+    auto const leads_there = [&](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      if (!segment || !segment->spring()) return false;
+      CURVE const* const spring = coedge->edge()->geometry();
+      return segment->support()->entity == touched || (spring && spring->equation().test_point_tol(crossing.int_point));
+    };
+    return std::ranges::any_of(ATTRIB_EXPBLEND::faces_made_for(marker->imp_blend(), info_.open_faces->body()),
+                               [&](FACE const* face) { return std::ranges::any_of(coedges_of(face), leads_there); });
+  }
+
+  // Where the cap just touches a boss or a hole, it passes that by.
+  void drop_passed_touches() const {
+    for (ff_header& header : records_of(lists_[own_of_first].headers)) {
+      erase_records_if(header.list, [&](face_face_int const& crossing) {
+        return crossing.int_point != state_->position() && crossing.before == cont_in && crossing.inside_edge() &&
+               is_touch(crossing) && !is_at_support(crossing);
+      });
+    }
+  }
+
   // The face that cuts the blend off may have a corner there that comes no further than to the cap. What stands on it
   // goes on beside the blend. If the body ended there instead, it would hang together in a line.
   void drop_passed_corners() const {
@@ -265,7 +293,10 @@ class internal_step {
 
   // False when the lists are ambiguous, or the curve goes on for ever.
   bool find_ends() {
-    if (kind_ == int_state_univex && caps_pass_corners_that_reach_them()) drop_passed_corners();
+    if (kind_ == int_state_univex) {
+      if (caps_pass_corners_that_reach_them()) drop_passed_corners();
+      drop_passed_touches();
+    }
     if (kind_ == int_state_on_blank) drop_touches_with_boundaries();
     bool ambiguous = false;
     cap_find_ffis(state_->position(), among_crossings(start_param()), path(), chosen_.direction, lists_, ambiguous,
