@@ -156,12 +156,17 @@ double edge_track::sag_over(range const& along) const {
   return is_circle() ? radius_ - std::sqrt(std::max(0.0, radius_ * radius_ - half * half)) : 0.0;
 }
 
+// Up to the axis, at most. Beyond that is the far side of the rim.
+double edge_track::inwards_from_rim(double wanted) const {
+  return is_circle() && dot(into_[0], zero_) < 0.0 ? std::min(wanted, radius_) : wanted;
+}
+
 BODY* edge_track::make_surroundings(part const& gap, std::span<QELposition const> outline, double reach) const {
   constexpr double margin = 0.25;
   frame const here = frame_at(0.5 * (gap.from + gap.to));
   range const along = range_of(outline, here, margin);
   double const far = (1.0 + margin) * reach + sag_over(along);
-  return fill(here, along, {here.normals[0], cross(here.along, here.normals[0]), {-far, far}, {-far, far}});
+  return fill(here, along, {here.into[0], here.normals[0], {-far, inwards_from_rim(far)}, {-far, far}});
 }
 
 BODY* edge_track::make_patch(part const& gap, std::span<QELposition const> outline, double reach, bool of_hole) const {
@@ -171,8 +176,7 @@ BODY* edge_track::make_patch(part const& gap, std::span<QELposition const> outli
   range const along = range_of(outline, here, margin);
   double const sag = sag_over(along);
   QELvector const& up = here.normals[0];
-  // Up to the axis, at most.
-  double const inwards = dot(into_[0], zero_) < 0.0 ? std::min(deep + sag, radius_) : deep + sag;
+  double const inwards = inwards_from_rim(deep + sag);
   auto const beside = [&](double thickness) { return of_hole ? range{-thickness, 0.0} : range{0.0, thickness}; };
 
   if (is_convex_ == of_hole) {

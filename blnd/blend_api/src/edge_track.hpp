@@ -58,6 +58,7 @@ class edge_track {
   frame frame_at(double place) const;
   range range_of(std::span<QELposition const> outline, frame const& here, double margin) const;
   double sag_over(range const& along) const;
+  double inwards_from_rim(double wanted) const;
   BODY* fill(frame const& here, range const& along, box const& across) const;
   void fit_to_wall(BODY* patch, double height, bool below) const;
 

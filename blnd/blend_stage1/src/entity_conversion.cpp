@@ -758,6 +758,32 @@ bool is_close_to_an_end(ATTRIB_FFBLEND& att, double t) {
   return share <= close || share >= 1.0 - close;
 }
 
+// A ball wider than the shaft whose rim it is to follow touches that nowhere. Beside an arm it may rest on what is
+// there, but only there.
+bool leaves_a_shaft(ATTRIB_FFBLEND& att) {
+  constexpr int samples = 8;
+  EDGE const* const rim = att.blended_edge();
+  if (!is_ATTRIB_CONST_ROUND(&att) || !rim || !is_ELLIPSE(rim->geometry())) return false;
+  QELinterval const range = rim->param_range();
+  if (range.length() <= std::numbers::pi + QELresnor) return false;
+  double const radius = static_cast<ATTRIB_CONST_ROUND&>(att).radius();
+  bool const outgrows = std::ranges::any_of(coedges_of(rim), [&](COEDGE* coedge) {
+    if (!is_CONE(coedge->face()->geometry())) return false;
+    std::unique_ptr<surface> const wall = outward_surface(coedge->face());
+    QELunit_vector const along = edge_param_dir(rim, range.mid_pt());
+    double const bend = wall->point_cross(rim->mid_pos(), normalise(cross(along, wall->point_normal(rim->mid_pos()))));
+    return radius * (att.convex() ? bend : -bend) > 1.0 + QELresnor;
+  });
+  if (!outgrows) return false;
+  for (int i = 0; i < samples; ++i) {
+    left_and_right<ENTITY*> on;
+    QELposition centre;
+    att.find_ee_ents(range.interpolate((i + 0.5) / samples), on.left, on.right, centre);
+    if (on.left == on.right) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
@@ -782,6 +808,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   }
   if (first == second) return nullptr;
   if (!param && (ends_at_a_foot(*this, first) || ends_at_a_foot(*this, second))) return nullptr;
+  if (!param && leaves_a_shaft(*this)) return nullptr;
   ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
   if (!blend) return nullptr;
 

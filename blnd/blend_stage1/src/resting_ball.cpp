@@ -81,6 +81,19 @@ class exit_chooser {
     std::erase_if(exits, [&](edge_face_int const* exit) { return way_inwards(*exit) > end + QELresabs; });
   }
 
+  // Along its axis, the plane cuts a shaft in two lines, and stays on the one by which it came in.
+  void drop_what_lies_on_the_far_side(std::vector<edge_face_int const*>& exits, plane const& section) const {
+    surface const& own = face_->geometry()->equation();
+    if (!is_cone(&own)) return;
+    ellipse const& base = as<cone>(own).base;
+    bool const along_axis = std::fabs(dot(base.normal, section.normal)) < QELresnor &&
+                            (is_cylinder(&own) || std::fabs(section.signed_distance(base.centre)) < QELresabs);
+    QELvector const outwards = cross(base.normal, section.normal);
+    auto const side = [&](edge_face_int const& record) { return dot(record.int_point - base.centre, outwards); };
+    auto const is_far = [&](edge_face_int const* exit) { return side(entry_) * side(*exit) < 0.0; };
+    if (along_axis && !std::ranges::all_of(exits, is_far)) std::erase_if(exits, is_far);
+  }
+
   bool prefers(section_exit const& candidate, section_exit const& best) const {
     bool const by_face = sections_leave_a_face_as_it_sees_them();
     bool const same_edge = candidate.record->edge == best.record->edge;
@@ -299,6 +312,7 @@ edge_face_ptr find_best_edge_int(FACE* face, plane const& section, double size, 
   if (entry && exits.size() > 1) {
     exit_chooser const chooser(face, *entry, size);
     chooser.drop_what_lies_beyond_a_gap(exits);
+    chooser.drop_what_lies_on_the_far_side(exits, section);
     std::optional<section_exit> chosen;
     for (edge_face_int const* record : exits) {
       if (!record->edge->geometry()) continue;
