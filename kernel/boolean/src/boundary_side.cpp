@@ -68,7 +68,7 @@ struct boundary_ray : ray {
 
   // The same where it first strays farther than this, up to the end of the edge.
   double first_stray(ray const& other, double reach) const {
-    double step = clear_way(other), strayed = 0.0;
+    double step = std::min(4.0 * probe_fraction * length(), clear_way(other)), strayed = 0.0;
     do {
       step = std::min(step, length());
       strayed = stray_after(other, step);
