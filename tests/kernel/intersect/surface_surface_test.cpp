@@ -251,6 +251,8 @@ TEST(SurfaceSurface, RoundsAndTheirNeighbours) {
       {"tori in two planes", ring({2, 0, 0}, z_axis, 2.0, 0.5), ring({0, 0, 2}, x_axis, 2.0, 0.5), "C'' C'' i'' i''"},
       {"tori on a plane that barely overlap", ring({0, 0, 0.5}, z_axis, 4.0, 0.5),
        ring({1, 2.832, 0.51}, z_axis, 1.0, 0.51), "i'' i'' i'' i''"},
+      {"rounds on a plane whose edges touch", tube({2, 0, 3}, y_axis, 3.0), ring({0, 0, 0.5}, z_axis, 2.0, 0.5),
+       "i'' i''"},
       {"cones touching along a ruling", right_cone, tube({1, 0, 2}, {1, 0, 1}, std::sqrt(0.5)), "L' L'' e''"},
   });
 }
