@@ -28,6 +28,9 @@ EDGE* find_next_smooth_edge(EDGE* edge, bool at_end);
 // The same, if the edge goes on between two other faces, as it does between older rounds that meet at its end. A ball
 // that rolls along it has no reason to stop there.
 EDGE* find_next_edge_between_other_faces(EDGE* edge, bool at_end);
+// Whether the edge goes on through the vertex into another of its convexity with a bend of less than a degree. The face
+// beyond cuts its blend off only far from there. Where a sheet ends, there is none at all.
+bool hardly_bends_into(EDGE const* next, EDGE const* edge, VERTEX const* vertex);
 
 // How an edge arrives at a vertex; filled in on first need, so that several other edges can be tried against it.
 struct edge_tangency_cache {

@@ -77,11 +77,22 @@ bool is_left_behind_a_slight_bend(EDGE* edge, blend_end end) {
   });
 }
 
+// Whether the edge goes on into an unlisted one with a bend so slight that the blend would run on over that as well.
+bool comes_to_a_slight_bend(EDGE* edge, VERTEX const* vertex, blend_end end) {
+  EDGE const* const smooth = find_next_smooth_edge(edge, end == at_end);
+  return !smooth && std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
+    bool const is_free = next->coedge() && !next->coedge()->partner();
+    return next != edge && next->geometry() && !is_free && !find_ffblend_attrib(next) &&
+           hardly_bends_into(next, edge, vertex);
+  });
+}
+
 bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
   EDGE* const edge = blend.blended_edge();
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
   if (edge->start() == edge->end() || stop_angle_at(blend, end) > 0.0 || find_vblend_attrib(vertex)) return false;
-  return runs_on_between_other_faces(edge, end) || is_left_behind_a_slight_bend(edge, end);
+  return runs_on_between_other_faces(edge, end) || is_left_behind_a_slight_bend(edge, end) ||
+         comes_to_a_slight_bend(edge, vertex, end);
 }
 
 }  // namespace

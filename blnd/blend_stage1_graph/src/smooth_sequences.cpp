@@ -174,6 +174,13 @@ EDGE* find_next_edge_between_other_faces(EDGE* edge, bool at_end) {
   return std::ranges::none_of(coedges_of(edge), is_beside_next) ? next : nullptr;
 }
 
+bool hardly_bends_into(EDGE const* next, EDGE const* edge, VERTEX const* vertex) {
+  constexpr double slight_turn = 0.0175;  // the sine of a degree
+  bool const is_free = next->coedge() && !next->coedge()->partner();
+  return biparallel(edge_dir_at(edge, vertex), edge_dir_at(next, vertex), slight_turn) &&
+         (is_free || blend_edge_convexity(next) == blend_edge_convexity(edge));
+}
+
 bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other) {
   if (!cache.direction) cache.direction = -direction_leaving(edge, vertex);
   QELunit_vector const leaving = direction_leaving(other, vertex);

@@ -25,14 +25,6 @@ bool may_run_on(QELunit_vector const& direction, EDGE const* next, VERTEX const*
   return biparallel(direction, edge_dir_at(next, vertex), widest_turn);
 }
 
-// The face beyond a slight bend cuts the blend off only far from there. Where a sheet ends, there is none at all.
-bool hardly_bends_into(EDGE const* next, EDGE const* edge, QELunit_vector const& direction, VERTEX const* vertex) {
-  constexpr double slight_turn = 0.0175;  // the sine of a degree
-  bool const is_free = next->coedge() && !next->coedge()->partner();
-  return biparallel(direction, edge_dir_at(next, vertex), slight_turn) &&
-         (is_free || blend_edge_convexity(next) == blend_edge_convexity(edge));
-}
-
 bool ends_at(asked_blend const& asked, QELposition const& point) {
   curve const& path = asked.path->equation();
   return same_point(path.eval_position(asked.edge_range.start_pt()), point) ||
@@ -68,7 +60,7 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
       bool const same_faces = parts_the_same_faces(next);
       if (!same_faces && !may_run_on(*direction, next, vertex)) continue;
       bool const smooth = !same_faces && next == find_next_smooth_edge(edge, end == at_end);
-      if (same_faces || smooth || hardly_bends_into(next, edge, *direction, vertex))
+      if (same_faces || smooth || hardly_bends_into(next, edge, vertex))
         found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), smooth});
     }
   }
