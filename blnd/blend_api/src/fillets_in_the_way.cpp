@@ -13,6 +13,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/collection.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
@@ -232,14 +233,14 @@ void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
 
   for (ENTITY* piece : before) lose_attribs<ATTRIB_BLEND>(piece);
   for (EDGE const* piece : beside.array<EDGE>()) stop_at(joints, piece);
+  // Other edges may take their places, and those of a rim may become one.
+  scoped_entity<LOP_PROTECTED_LIST> const left(new LOP_PROTECTED_LIST);
+  left->add_ent(before);
   blend(body, beside);
-  // Those of a rim may have become one.
-  for (ENTITY* piece : before) {
-    if (piece->is_lost()) before.remove(piece);
-  }
-  if (before.empty()) bl_sys_error(BL_UNFIN_SHEET);
-  set_const_rounds(before, radius_in_space);
-  blend(body, before);
+  ENTITY_LIST const rest = left->list();
+  if (rest.empty()) bl_sys_error(BL_UNFIN_SHEET);
+  set_const_rounds(rest, radius_in_space);
+  blend(body, rest);
 }
 
 }  // namespace qel
