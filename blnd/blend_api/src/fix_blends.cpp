@@ -334,6 +334,16 @@ class marked_blends {
     return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
   }
 
+  bool are_past_notches() const {
+    return may_reshape_ && mitres_may_be_ridges() && is_solid_body(body_) && run_on_past_notches(entities_);
+  }
+  run_record run_up_to_notches() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    // The rim of the horn beyond the notch, which may be a part of the edge, is to stay sharp.
+    retry_allowance::inheritance const rest(tried.allowance);
+    return record_run([&] { blend_up_to_notches(body_, entities_, fix_part); });
+  }
+
   bool may_rest_on_notched_edge() const {
     return may_reshape_ && is_solid_body(body_) && rests_on_notched_edge(entities_);
   }
@@ -491,6 +501,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
     {"past lugs first", &marked_blends::pass_thin_lugs, &marked_blends::run_past_notches_of_edges},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
+    {"up to notches first", &marked_blends::are_past_notches, &marked_blends::run_up_to_notches},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
