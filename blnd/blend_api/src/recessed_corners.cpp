@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <numbers>
 #include <optional>
 #include <span>
 #include <utility>
@@ -10,6 +11,7 @@
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
+#include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -170,7 +172,8 @@ std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST 
   return std::nullopt;
 }
 
-void extend_walls_past(recess const& gone) {
+// Returns the edge in which they meet.
+EDGE* extend_walls_past(recess const& gone) {
   ENTITY_LIST walls{face_across(gone.sides.front()), face_across(gone.sides.back())}, rims, corners;
   for (COEDGE const* rim : gone.rims) {
     walls.add(face_across(rim));
@@ -186,6 +189,16 @@ void extend_walls_past(recess const& gone) {
   meeting->set_convexity(edge_cvty_unknown);
   intersect_faces_of(meeting);
   settle_boundaries(walls);
+  return meeting;
+}
+
+// A hollow corner between walls that bend by so little that the farther one, carried on under the blend, would cut more
+// off it than the recess does.
+bool is_nearly_flat(EDGE const* corner, edge_convexity_class blend_kind) {
+  edge_convexity_class const kind = blend_edge_convexity(corner);
+  COEDGE const* const side = corner->coedge();
+  return kind != blend_kind && kind != smooth_edge_class && is_manifold(side) &&
+         dot(coedge_mid_norm(side), coedge_mid_norm(side->partner())) > std::numbers::sqrt2 / 2.0;
 }
 
 // Whether the blend is the same on a longer edge. Radii that vary, and stops, are measured from the end.
@@ -263,7 +276,8 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   for (auto const& [edge, end] : ends) {
     auto const found = recess_at(edge, end, asked);
     outcome const result = bulletin_block([&] {
-      if (found) extend_walls_past(*found);
+      if (found && is_nearly_flat(extend_walls_past(*found), blend_edge_convexity(edge)))
+        end_square(*find_ffblend_attrib(edge), end);
     });
     if (!result.ok()) extended = result;
   }

@@ -35,12 +35,14 @@ std::vector<end_of_blend> ends_with(ENTITY_LIST const& blended, Test test) {
   return found;
 }
 
+void set_stop_angle(ATTRIB_FFBLEND& blend, blend_end end, double angle) {
+  ffblend_end changed = blend.end_data(end);
+  changed.stop_angle = angle;
+  blend.set_end_data(end, changed);
+}
+
 void set_stop_angles(std::vector<end_of_blend> const& ends, double angle) {
-  for (auto const& [blend, end] : ends) {
-    ffblend_end changed = blend->end_data(end);
-    changed.stop_angle = angle;
-    blend->set_end_data(end, changed);
-  }
+  for (auto const& [blend, end] : ends) set_stop_angle(*blend, end, angle);
 }
 
 bool stops_at_edge_end(ATTRIB_FFBLEND const& blend, blend_end end) {
@@ -96,6 +98,8 @@ bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
 }
 
 }  // namespace
+
+void end_square(ATTRIB_FFBLEND& blend, blend_end end) { set_stop_angle(blend, end, square); }
 
 bool have_stops_at_edge_ends(ENTITY_LIST const& blended) { return !ends_with(blended, stops_at_edge_end).empty(); }
 

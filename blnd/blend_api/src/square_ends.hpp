@@ -1,9 +1,14 @@
 // Stops right at the end of an edge. They keep a blend from running on, and take nothing from it.
 #pragma once
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+
 namespace qel {
 
+class ATTRIB_FFBLEND;
 class ENTITY_LIST;
+
+void end_square(ATTRIB_FFBLEND& blend, blend_end end);
 
 bool have_stops_at_edge_ends(ENTITY_LIST const& blended);
 void drop_stops_at_edge_ends(ENTITY_LIST const& blended);
