@@ -138,14 +138,14 @@ class fillet_search {
     return last;
   }
 
-  // The edges of a face on which the contact lies.
-  std::vector<EDGE*> edges_at(QELposition const& contact, blend_side side) const {
+  // The parts of a face's boundary on which the contact lies.
+  std::vector<COEDGE*> boundary_at(QELposition const& contact, blend_side side) const {
     auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresfit) >> contact; };
-    std::vector<EDGE*> found;
-    for (COEDGE const* coedge : coedges_near(face_on(side), is_near)) {
+    std::vector<COEDGE*> found;
+    for (COEDGE* coedge : coedges_near(face_on(side), is_near)) {
       EDGE* const edge = coedge->edge();
       if (edge != edge_ && edge->geometry() && closest_point_on_edge(edge, contact).distance <= 10.0 * QELresabs)
-        found.push_back(edge);
+        found.push_back(coedge);
     }
     return found;
   }
@@ -155,8 +155,8 @@ class fillet_search {
   double settled_end(double t, blend_side side, double direction) const {
     std::optional<QELposition> const contact = contact_at(t, side);
     if (!contact) return t;
-    for (EDGE const* edge : edges_at(*contact, side)) {
-      for (VERTEX const* end : {edge->start(), edge->end()}) {
+    for (COEDGE const* coedge : boundary_at(*contact, side)) {
+      for (VERTEX const* end : {coedge->start(), coedge->end()}) {
         double const exact = path_.foot_param(end->position(), t);
         if (same_point(path_.eval_position(exact), path_.eval_position(t), 2.0 * QELresabs)) return exact;
       }
@@ -165,10 +165,13 @@ class fillet_search {
     return is_ring() ? settled : range_.clamp(settled);
   }
 
+  // Over the fillet itself it would only get on to the wall behind that.
   bool rolls_on(double t, blend_side side) const {
     std::optional<QELposition> const contact = contact_at(t, side);
-    return contact &&
-           std::ranges::any_of(edges_at(*contact, side), [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
+    return contact && std::ranges::any_of(boundary_at(*contact, side), [&](COEDGE const* coedge) {
+             FACE const* const beyond = face_across(coedge);
+             return bl_edge_mid_smooth(coedge->edge()) && !(beyond && is_fillet(beyond, *contact, largest_));
+           });
   }
 
   EDGE const* edge_;
