@@ -125,6 +125,7 @@ class ball_search {
   bool faces_close_in(placement const& ball) const;
   bool section_is_near(placement const& ball) const;
   bool is_beyond_gap(blend_side side, QELposition const& centre) const;
+  bool covers_passed_edge(QELposition const& centre) const;
   void set_face(blend_side side, FACE* face) {
     side == left_side ? att_->set_left_face(face) : att_->set_right_face(face);
   }
@@ -136,6 +137,7 @@ class ball_search {
   plane section_;
   QELunit_vector spine_dir_ = null_unitvec;
   left_and_right<search_side> sides_;
+  std::vector<QELposition> passed_;  // Where the section leaves the faces that could not hold the ball.
   left_and_right<ENTITY*> result_;
   QELposition result_centre_;
   bool result_is_on_smooth_exit_ = false;
@@ -295,6 +297,7 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   if (!rolls_on) {
     own.excluded = own.edge();
     own.start = own.exit->int_point;
+    passed_.push_back(own.start);
     return roll::failed;
   }
   ball.on[side] = next;
@@ -411,7 +414,7 @@ bool ball_search::section_is_near(placement const& ball) const {
 }
 
 void ball_search::record(placement const& ball) {
-  if (!ball.complete() || faces_close_in(ball)) return;
+  if (!ball.complete() || faces_close_in(ball) || covers_passed_edge(ball.centre)) return;
   bool const first_result = !result_.left && !result_.right;
   // What has held the ball is left only for faces between which it has room to spare.
   constexpr double spare = 0.1;
@@ -434,6 +437,13 @@ bool ball_search::is_beyond_gap(blend_side side, QELposition const& centre) cons
   return own->face() == face && face_ends_before(own, face->geometry()->equation().find_foot(centre).point);
 }
 
+// Whether the ball would have to reach through a face that it has left, as where it bridges the hollow between a neck
+// and its flange.
+bool ball_search::covers_passed_edge(QELposition const& centre) const {
+  auto const is_covered = [&](QELposition const& exit) { return distance(exit, centre) < size_ - QELresfit; };
+  return is_ATTRIB_CONST_ROUND(att_) && std::ranges::any_of(passed_, is_covered);
+}
+
 void ball_search::search(int depth) {
   if (depth >= max_faces_rolled_over || !att_->left_face() || !att_->right_face()) return;
   placement ball;
@@ -443,6 +453,7 @@ void ball_search::search(int depth) {
     if (within[side] == point_inside_face && is_beyond_gap(side, ball.centre)) within[side] = point_outside_face;
   }
   if (within.left == point_inside_face && within.right == point_inside_face) {
+    if (covers_passed_edge(ball.centre)) return;
     result_ = {att_->left_face(), att_->right_face()};
     result_centre_ = ball.centre;
     return;
