@@ -1,6 +1,7 @@
 #include "tests/stress/sizes.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <fstream>
 #include <iterator>
@@ -159,12 +160,13 @@ bool ends_on_a_round(EDGE const* edge, double size) {
   });
 }
 
-// How much of its way along the edge a ball of this radius touches the face beside the coedge.
-double share_touched(COEDGE const* side, double radius) {
+// How much of its way along the edge a ball of this radius touches the face beside the coedge. It may go on past both
+// ends, by so many times the edge's length.
+double share_touched(COEDGE const* side, double radius, int past_ends) {
   constexpr int places = 200;
   EDGE const* const edge = side->edge();
   int touched = 0;
-  for (int place = 0; place <= places; ++place) {
+  for (int place = -past_ends * places; place <= (1 + past_ends) * places; ++place) {
     std::optional<blend_section> const section =
         section_at({edge, false, {radius, radius}}, static_cast<double>(place) / places);
     if (!section) continue;
@@ -172,6 +174,10 @@ double share_touched(COEDGE const* side, double radius) {
     touched += distance(foot, find_cls_ptto_face(foot, side->face())) < QELresabs;
   }
   return touched / (places + 1.0);
+}
+
+bool is_between_planes(EDGE const* edge) {
+  return std::ranges::all_of(coedges_of(edge), [](COEDGE const* side) { return is_PLANE(side->face()->geometry()); });
 }
 
 // The coedges of the faces that the coedge's face goes over into smoothly.
@@ -184,11 +190,10 @@ std::vector<COEDGE const*> smoothly_beyond(COEDGE const* own) {
   return beyond;
 }
 
-// Whether the faces run about parallel at the end of the second, on either side of the body.
-bool face_each_other(FACE const* one, COEDGE const* other) {
+// Whether the faces run about parallel at a point of the second, on either side of the body.
+bool face_each_other(FACE const* one, FACE const* other, QELposition const& at) {
   constexpr double nearly = -0.98;
-  QELposition const end = edge_mid_pos(other->edge());
-  return dot(sg_get_face_normal(one, find_cls_ptto_face(end, one)), sg_get_face_normal(other->face(), end)) < nearly;
+  return dot(sg_get_face_normal(one, find_cls_ptto_face(at, one)), sg_get_face_normal(other, at)) < nearly;
 }
 
 // Edges that blends meet along, each set by its places in the list.
@@ -259,15 +264,19 @@ class sized_request {
   }
 
   // While the ball touches both faces somewhere, the round goes as far as it does, and ends there. From where it
-  // touches one nowhere, another ball takes its place, which rests on the edges of that face.
+  // touches one nowhere, another ball takes its place, which rests on the edges of that face. Between planes it may
+  // touch them past the ends of the edge, as on chamfers that widen there.
   bool leaves_a_face(sized_trial const& smaller, sized_trial const& larger) const {
     constexpr double margin = 1e-3;
     constexpr double narrowing = 0.02;  // The last place of a triangle is its tip, which lies between others.
     constexpr double hardly = 0.25;
+    constexpr int far_past = 4;
     return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
       return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
-        double const before = share_touched(side, smaller.size * (1 - narrowing));
-        return before > 0 && before < hardly && share_touched(side, larger.size * (1 + margin)) == 0;
+        return std::ranges::any_of(std::array{0, is_between_planes(edge) ? far_past : 0}, [&](int past_ends) {
+          double const before = share_touched(side, smaller.size * (1 - narrowing), past_ends);
+          return before > 0 && before < hardly && share_touched(side, larger.size * (1 + margin), past_ends) == 0;
+        });
       });
     });
   }
@@ -283,11 +292,16 @@ class sized_request {
       return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
         return std::ranges::any_of(smoothly_beyond(side), [&](COEDGE const* older) {
           return std::ranges::any_of(smoothly_beyond(older), [&](COEDGE const* last) {
-            if (!side->partner() || !face_each_other(side->partner()->face(), last)) return false;
-            QELposition const end = edge_mid_pos(last->edge());
-            QELposition const start = find_cls_ptto_face(end, side->face());
-            QELposition const near_end = find_cls_ptto_face(interpolate(nearly_there, end, start), older->face());
-            return point_in_body(near_end, body.get()) != point_boundary;
+            // They may be so only beside a part of the edge, as where it passes a bore.
+            std::array const places{edge->start_pos(), edge_mid_pos(edge), edge->end_pos()};
+            return side->partner() && std::ranges::any_of(places, [&](QELposition const& place) {
+                     QELposition const end = closest_point_on_edge(last->edge(), place).position;
+                     if (!face_each_other(side->partner()->face(), last->face(), end)) return false;
+                     QELposition const start = find_cls_ptto_face(end, side->face());
+                     QELposition const near_end =
+                         find_cls_ptto_face(interpolate(nearly_there, end, start), older->face());
+                     return point_in_body(near_end, body.get()) != point_boundary;
+                   });
           });
         });
       });
