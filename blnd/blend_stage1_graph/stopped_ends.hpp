@@ -10,8 +10,13 @@ class VERTEX;
 
 // Whether the edge's blend is stopped at its end there, so that it meets no other blend. Not where a vertex blend takes
 // it on, nor where a neighbour's blend of the same convexity takes so much of the edge away that nothing is left of the
-// stop. Where all faces are tangent at the vertex, blends have no width there, and do not meet either.
+// stop. Where all faces are tangent at the vertex, blends have no width there, and do not meet either. Nor does one
+// that goes right round a wall, and there is cut off by another that touches it.
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge);
+
+// The same; also where such a wall cuts off a blend that does not go right round. What is blended beyond that wall
+// still belongs to the same network: together they close round it.
+bool ends_short_of(VERTEX const* vertex, EDGE const* edge);
 
 // Whether a neighbour takes one of its stops away.
 bool has_stop_used_up(EDGE const* edge);

@@ -61,7 +61,7 @@ inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 // end at the lug, and leave a ridge behind it.
 inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); }
 
-// Where all faces are tangent at a vertex, blends run out, and do not meet. Before, they got a patch or a mitre there.
+// Where all faces are tangent at a vertex, or a wall touches the blended one, blends run out. Before, they met there.
 inline bool blends_may_run_out_together() { return version_at_least(17, 0, 0); }
 
 // Where the edge of an earlier round only touches a blended edge, that is blended in one piece. Before, in two halves.

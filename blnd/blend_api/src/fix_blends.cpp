@@ -329,6 +329,9 @@ class marked_blends {
   }
 
   bool may_run_over_a_wall() const { return may_reshape_ && is_solid_body(body_) && !low_walls_.empty(); }
+  bool would_run_over_a_wall() const {
+    return springs_end_at_thin_walls() && may_run_over_a_wall() && is_too_big_for_its_faces(entities_);
+  }
   run_record run_up_to_walls() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
@@ -500,6 +503,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
     {"past lugs first", &marked_blends::pass_thin_lugs, &marked_blends::run_past_notches_of_edges},
+    {"up to the wall first", &marked_blends::would_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"up to notches first", &marked_blends::are_past_notches, &marked_blends::run_up_to_notches},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},

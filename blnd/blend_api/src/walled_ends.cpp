@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/walled_ends.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -17,6 +18,7 @@
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 
@@ -179,6 +181,15 @@ void blend_up_to_notches(BODY* body, ENTITY_LIST const& blended,
     }
   };
   join_reshaped_copy(body, blended, is_convex, blend, restore);
+}
+
+bool is_too_big_for_its_faces(ENTITY_LIST const& blended) {
+  EDGE* const edge = const_cast<EDGE*>(lone_straight_edge(blended));
+  auto const contacts = edge ? contacts_of_blend(edge, edge->curve_range().mid_pt()) : std::nullopt;
+  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           COEDGE const* const beside = side_coedge(edge, side);
+           return beside && point_in_face((*contacts)[side], beside->face()) == point_outside_face;
+         });
 }
 
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,

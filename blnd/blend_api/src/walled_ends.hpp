@@ -15,6 +15,9 @@ class BODY;
 
 // The walls at the ends of a single edge.
 ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended);
+// Whether the ball finds no place on one of the faces beside the edge. It then rolls along the far side of that, with
+// nothing to stop it at such a wall.
+bool is_too_big_for_its_faces(ENTITY_LIST const& blended);
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 

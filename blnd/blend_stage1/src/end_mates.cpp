@@ -89,10 +89,10 @@ bool runs_on(COEDGE* own, COEDGE* neighbour) {
 }
 
 segend_ptr mate_from_edges(COEDGE* own, ATTRIB_VBLEND const* vertex_blend) {
-  if (stops_short_of(own->start(), own->edge())) return nullptr;
+  if (ends_short_of(own->start(), own->edge())) return nullptr;
   bool const bi_blend = is_bi_blend(vertex_blend);
   for (COEDGE* coedge : fan_from(own, false).coedges) {
-    if (coedge == own || stops_short_of(own->start(), coedge->edge())) continue;
+    if (coedge == own || ends_short_of(own->start(), coedge->edge())) continue;
     ATTRIB_FFBLEND const* blend = find_ffblend_attrib(coedge->edge());
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_edge_mate: testing coedge ", coedge);
     if (!blend || (bi_blend && !runs_on(own, coedge))) continue;

@@ -73,11 +73,11 @@ bool open_extrem(EDGE* edge, blend_end end, ENTITY_LIST const& atts) {
   if (listed && sheet_v(vertex)) bl_sys_error(BL_ON_SH_BNDRY, vertex, edge);
   if (blended) return answer_open(!listed, "(vertex blended)");
 
-  if (stops_short_of(vertex, edge)) return answer_open(true, "(stopped)");
+  if (ends_short_of(vertex, edge)) return answer_open(true, "(stopped)");
   COEDGE* own = coedge_leaving(edge, vertex);
   if (own && coedge_start_mitred(own)) return answer_open(true, "(mitred)");
   auto const other_blend = [&](COEDGE const* coedge) {
-    return coedge != own && blended_in_list(coedge->edge(), atts) && !stops_short_of(vertex, coedge->edge());
+    return coedge != own && blended_in_list(coedge->edge(), atts) && !ends_short_of(vertex, coedge->edge());
   };
   return answer_open(std::ranges::none_of(fan_from(own, false).coedges, other_blend), "");
 }

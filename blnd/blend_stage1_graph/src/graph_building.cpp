@@ -27,7 +27,7 @@ namespace {
 // Whether the edge has a blend that gets to the vertex at which the coedge starts.
 bool arrives(COEDGE const* leaving, ENTITY_LIST const& ents) {
   EDGE const* const edge = leaving->edge();
-  return ents.contains(edge) && blended(edge) && !stops_short_of(leaving->start(), edge);
+  return ents.contains(edge) && blended(edge) && !ends_short_of(leaving->start(), edge);
 }
 
 // A periodic edge may pass through its own vertex although other edges meet there, if all are of one convexity.
@@ -161,7 +161,7 @@ blend_edge* add_edges(blend_edge* start, ENTITY_LIST const& ents, ENTITY_LIST& d
       return current;
     }
 
-    if (stops_short_of(vertex, current->edge)) return current;
+    if (ends_short_of(vertex, current->edge)) return current;
     COEDGE* own = coedge_leaving(current->edge, vertex);
     std::vector<COEDGE*> const fan = fan_from(own).coedges;
     auto const is_other_blend = [&](COEDGE const* coedge) { return coedge != own && arrives(coedge, ents); };

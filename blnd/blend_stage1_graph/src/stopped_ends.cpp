@@ -78,13 +78,36 @@ bool runs_out_at(VERTEX const* vertex, EDGE const* edge) {
          });
 }
 
+// Whether a wall touches that of the edge there: their feet part like the sides of a cusp. The wall cuts the blend off.
+bool runs_into_touching_wall(VERTEX const* vertex, EDGE const* edge) {
+  if (!blends_may_run_out_together() || !edge->geometry()) return false;
+  COEDGE const* const own = coedge_leaving(edge, vertex);
+  if (!own || !own->partner()) return false;
+  auto const narrows_to = [&](COEDGE const* foot, bool on_left) {
+    if (!foot->edge()->geometry() || blend_edge_convexity(foot->edge()) != blend_edge_convexity(edge)) return false;
+    // Unless the edge goes right round, the blends beside it have to close the gap.
+    if (edge->start() != edge->end() && blended(foot->edge())) return false;
+    QELunit_vector const along = coedge_start_dir(own);
+    if (!parallel(on_left ? -coedge_end_dir(foot) : coedge_start_dir(foot), along)) return false;
+    QELvector const bend = (on_left ? coedge_end_curv(foot) : coedge_start_curv(foot)) - coedge_start_curv(own);
+    QELunit_vector const normal = on_left ? coedge_start_norm(own) : coedge_start_norm(foot);
+    return (on_left ? 1.0 : -1.0) * triple_product(normal, along, bend) > QELresabs;
+  };
+  return narrows_to(own->previous(), true) || narrows_to(own->partner()->next(), false);
+}
+
 }  // namespace
 
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
   ATTRIB_FFBLEND const* const blend = blended(vertex) ? nullptr : find_ffblend_attrib(edge);
   if (!blend) return false;
-  if (!has_stop_at(vertex, *blend)) return runs_out_at(vertex, edge);
+  if (!has_stop_at(vertex, *blend))
+    return runs_out_at(vertex, edge) || (edge->start() == edge->end() && runs_into_touching_wall(vertex, edge));
   return used_up_stops_kept::any() || !is_used_up_by_neighbours(*blend, vertex);
+}
+
+bool ends_short_of(VERTEX const* vertex, EDGE const* edge) {
+  return stops_short_of(vertex, edge) || runs_into_touching_wall(vertex, edge);
 }
 
 bool has_stop_used_up(EDGE const* edge) {

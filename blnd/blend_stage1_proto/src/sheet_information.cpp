@@ -96,6 +96,15 @@ cap_preferred_end end_preferred_by_loops(EDGE const* blended, intercept const& f
   return end_preferred_by_corner(blended, from.coedge(), to.coedge());
 }
 
+// Where the spring comes to the plane of the wall at the end of the edge, the cap lies in that, while on the other side
+// the spring may have run into something else.
+cap_preferred_end end_preferred_by_wall(ATT_BL_SEG const* cap) {
+  bool const from_wall = cap->start()->shadow_capping_coed() != nullptr;
+  bool const to_wall = cap->end()->shadow_capping_coed() != nullptr;
+  if (!springs_end_at_thin_walls() || from_wall == to_wall) return cap_prefer_neither;
+  return from_wall ? cap_prefer_start : cap_prefer_end;
+}
+
 // The end that lies further in along the blend.
 cap_preferred_end end_preferred_by_parameter(ATT_BL_SEG const* cap) {
   double from = cap->start()->param();
@@ -254,6 +263,7 @@ bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* se
   }
 
   cap_preferred_end preferred = blended_edge ? end_preferred_by_loops(blended_edge, from, to, end) : cap_prefer_neither;
+  if (preferred == cap_prefer_neither) preferred = end_preferred_by_wall(cap);
   if (preferred == cap_prefer_neither) preferred = end_preferred_by_parameter(cap);
   if (cap->coedge()->sense() == REVERSED) {
     preferred = preferred == cap_prefer_start ? cap_prefer_end : cap_prefer_start;

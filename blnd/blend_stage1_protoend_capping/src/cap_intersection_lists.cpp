@@ -159,22 +159,43 @@ void put_corners_in_order(face_face_list const& list) {
   }
 }
 
-// A loop that starts and ends at a tangency of its surfaces has a seam too, though it is not periodic.
+// Where a face passes one vertex several times, the curve may keep out of some of its corners there.
+void drop_corners_passed_by(face_face_list& list) {
+  auto const keeps_out = [](face_face_int const& crossing) {
+    return crossing.before == cont_out && crossing.after == cont_out;
+  };
+  erase_records_if(list, [&](face_face_int const& crossing) {
+    if (!crossing.at_vertex() || !keeps_out(crossing)) return false;
+    auto const comes_in = [&](face_face_int const& other) {
+      return other.at_vertex() && other.param == crossing.param && other.entering->end() == crossing.entering->end() &&
+             !keeps_out(other);
+    };
+    face_face_int const* other = list.get();
+    while (other && !comes_in(*other)) other = other->next.get();
+    return other != nullptr;
+  });
+}
+
+// A loop that starts and ends at a tangency of its surfaces has a seam too, though it is not periodic. The face may
+// pass the seam's point several times, with a crossing in each of its corners there.
 void repeat_at_seam(face_face_list& list, curve const& path) {
   if (!list || !path.closed()) return;
   QELinterval const range = path.param_range();
   QELposition const seam = path.eval_position(range.start_pt());
-  face_face_int const* last = list.get();
-  while (last->next) last = last->next.get();
-  bool const at_low_end = list->param < range.mid_pt() && same_point(list->int_point, seam);
-  bool const at_high_end = last->param > range.mid_pt() && same_point(last->int_point, seam);
-  if (at_low_end == at_high_end) return;
+  std::vector<face_face_int const*> at_low_end, at_high_end;
+  for (face_face_int const& crossing : records_of(list)) {
+    if (same_point(crossing.int_point, seam))
+      (crossing.param < range.mid_pt() ? at_low_end : at_high_end).push_back(&crossing);
+  }
+  if (at_low_end.empty() == at_high_end.empty()) return;
 
-  face_face_list twin = cap_copy_ff_int(at_low_end ? list.get() : last);
-  twin->param = at_low_end ? range.end_pt() : range.start_pt();
-  // Such a loop has a corner at its seam, so that it may well come back on the side on which it left.
-  if (!path.periodic()) twin->before = twin->after = cont_unknown;
-  at_low_end ? append_records(list, std::move(twin)) : insert_records(list, std::move(twin));
+  for (face_face_int const* crossing : at_high_end.empty() ? at_low_end : at_high_end) {
+    face_face_list twin = cap_copy_ff_int(crossing);
+    twin->param = at_high_end.empty() ? range.end_pt() : range.start_pt();
+    // Such a loop has a corner at its seam, so that it may well come back on the side on which it left.
+    if (!path.periodic()) twin->before = twin->after = cont_unknown;
+    at_high_end.empty() ? append_records(list, std::move(twin)) : insert_records(list, std::move(twin));
+  }
 }
 
 // From the curve's direction on this side of its seam alone.
@@ -213,6 +234,7 @@ void cap_make_ff_int_list(FACE* face, ENTITY* other, surf_surf_int* curves, ff_h
     repeat_at_seam(headers->list, *curves->cur);
     classify_unsettled(headers->list, *curves->cur);
     for (face_face_int& crossing : records_of(headers->list)) settle_degenerate_corner(crossing);
+    drop_corners_passed_by(headers->list);
     put_corners_in_order(headers->list);
     cap_fix_closed_curve_imprints(curves, headers->list.get());
   }

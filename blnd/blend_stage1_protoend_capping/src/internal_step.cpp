@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_selection.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_intersections.hpp"
 #include "blnd/blend_stage1_protoend_capping/run_off_extension.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
@@ -359,6 +360,20 @@ class internal_step {
            !outside_blend(end(tool_on_first), cap_behind) && info_.region.contains(end_point_, -QELresabs);
   }
 
+  // A spring that is only touched cuts nothing off, if the blend goes on to its support beyond that. At a vertex the
+  // cap ends, and another one comes from the far side.
+  bool touches_spring_on_the_way() const {
+    face_face_int const* const touch = end(own_of_second);
+    if (!touch || !touch->inside_edge() || !is_touch(*touch)) return false;
+    face_face_int const* before = nullptr;
+    for (face_face_int const& crossing : records_of(second_.crossings.list)) {
+      if (&crossing == touch) break;
+      before = &crossing;
+    }
+    face_face_int const* const ahead = forward() ? touch->next.get() : before;
+    return ahead && !(ahead->inside_edge() && find_intercept_att(ahead->entering->edge()));
+  }
+
   // True when the edge closes the boundary.
   bool suggest_faces_or_close() {
     std::array<face_face_int*, boundary_count> ends;
@@ -369,6 +384,7 @@ class internal_step {
       first_faces_.add(first_.face);
       second_faces_.add(second_.face);
     }
+    if (kind_ == int_state_univex && blends_may_run_out_together() && touches_spring_on_the_way()) return false;
     return cap_check_complete(end(own_of_first), end(own_of_second), sheet_end(), kind_ == int_state_univex, &info_,
                               first_faces_, second_faces_);
   }

@@ -65,7 +65,7 @@ void find_mitre_atts(VERTEX* vertex, ENTITY_LIST const& candidates, COEDGE** fir
   for (COEDGE* coedge : fan_round(vertex->edge(), vertex).coedges) {
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_mitre_atts: testing coedge ", coedge);
     auto* blend = entity_cast<ATTRIB_FFBLEND>(blended_in_list(coedge->edge(), candidates));
-    if (!blend || stops_short_of(vertex, coedge->edge()) || !is_evaluated(blend, coedge->edge(), candidates)) continue;
+    if (!blend || ends_short_of(vertex, coedge->edge()) || !is_evaluated(blend, coedge->edge(), candidates)) continue;
     if (found == 2) bl_sys_error(BL_MITRE_TOO_CMPLX, blend->owner(), vertex);
     coedges[found] = coedge;
     blends[found++] = blend;
