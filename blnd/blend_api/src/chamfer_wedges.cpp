@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -13,6 +15,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
@@ -71,6 +74,28 @@ std::optional<std::vector<QELposition>> wedge_of(EDGE const* edge) {
   return corners;
 }
 
+// The faces in the planes beside the edge that look the other way, as the underside of something does that hangs in the
+// air there.
+class undersides {
+ public:
+  undersides(EDGE const* edge, std::vector<QELposition> const& corners) {
+    for (COEDGE const* side : coedges_of(edge)) above_.emplace_back(plane_of(side->face()), side->face()->sense());
+    for (QELposition const& corner : corners) region_ |= corner;
+  }
+
+  auto count_in(BODY const* body) const {
+    return std::ranges::count_if(faces_near(body, region_, QELresabs), [&](FACE const* face) {
+      return std::ranges::any_of(above_, [&](auto const& side) {
+        return same_surfaces(side.first, !side.second, face->geometry()->equation(), face->sense());
+      });
+    });
+  }
+
+ private:
+  std::vector<std::pair<plane, bool>> above_;  // With the face's sense.
+  QELbox region_;
+};
+
 }  // namespace
 
 bool is_plain_wedge(ENTITY_LIST const& blended) {
@@ -80,10 +105,15 @@ bool is_plain_wedge(ENTITY_LIST const& blended) {
 
 void cut_wedge(BODY* body, ENTITY_LIST const& blended) {
   auto* const edge = static_cast<EDGE*>(blended.first());
-  BODY* const wedge = make_hull(*wedge_of(edge));
+  std::vector<QELposition> const corners = *wedge_of(edge);
+  undersides const hanging(edge, corners);
+  auto const before = hanging.count_in(body);
+  BODY* const wedge = make_hull(corners);
   place_like(wedge, body);
   lose_attribs<ATTRIB_BLEND>(edge);
   check_outcome(api_subtract(wedge, body));
+  // The foot of a boss, with the fillet round it, would be left over the chamfer.
+  if (hanging.count_in(body) > before) bl_sys_error(BL_CHAMFER_TOO_BIG);
 }
 
 }  // namespace qel
