@@ -112,6 +112,12 @@ class transition_table : cap_rf {
       pair_member const& other = b_[opposite(side)];
       if (b_[side].rolls_on() && ((!other.real && !other.remains) || !other.in)) return roll_on_beside_nothing(side);
     }
+    for (contact_side const side : both_contact_sides) {
+      if (b_[side].rolls_on() && b_[opposite(side)].caps() && at_joint_of_the_sequence()) {
+        return cross_curve("[case 6.1] one side caps, where the next edge's blend begins",
+                           taking(b_[side].options, side));
+      }
+    }
     if (b_.entering.options && b_.leaving.options) return no_cross_curve("[case 6a] one side caps");
     return no_cross_curve("WARNING: this case not yet implemented");
   }
@@ -163,6 +169,15 @@ class transition_table : cap_rf {
 
   bool at_ordinary_mitre() const {
     return end_ == bl_end_mitred && either([](pair_member const& b) { return b.caps() && !b.options->entity; });
+  }
+
+  // Whether the blend of the next edge is to be joined on here.
+  bool at_joint_of_the_sequence() const {
+    return end_ == bl_end_closed && std::ranges::any_of(both_contact_sides, [&](contact_side side) {
+             ATT_BL_SEG const* const spring = b_[side].segment_behind;
+             blend_edge *own = nullptr, *neighbour = nullptr;
+             return spring && spring->seq_coed(end_ahead(side), sequence, own, neighbour) && neighbour;
+           });
   }
 
   COEDGE* mate_on_sheet() const {

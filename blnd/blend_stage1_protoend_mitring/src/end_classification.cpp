@@ -168,6 +168,10 @@ bool one_intervening_edge(mitre_site const& site, mitre_side const& side) {
                neighbour_at_vertex(other, side.which == right_side);
   };
   mitre_flank const &own = side.flanks[this_blend], &other = side.flanks[other_blend];
+  // The edge between two supports that lie beyond the face round the vertex does not reach that.
+  COEDGE const* const end_of_own = support_side_coedge(site.intercept_of(this_blend, side));
+  COEDGE const* const end_of_other = support_side_coedge(site.intercept_of(other_blend, side));
+  if (end_of_own && end_of_other && end_of_own->edge() == end_of_other->edge()) return true;
   return adjoin(own.edge_coedge, other.edge_coedge) ||
          adjoin(coedge_on_support(site, this_blend, own), coedge_on_support(site, other_blend, other));
 }

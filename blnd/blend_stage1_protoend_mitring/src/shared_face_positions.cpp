@@ -74,16 +74,22 @@ class spring_crossing_search {
     COEDGE *const own_next = neighbour_on_spring(own_.spring), *const other_next = neighbour_on_spring(other_.spring);
     std::pair<COEDGE*, COEDGE*> const pairs[] = {
         {own_.spring, other_.spring}, {own_next, other_.spring}, {own_.spring, other_next}, {own_next, other_next}};
-    std::optional<QELposition> fallback;
+    std::optional<QELposition> nearest, fallback;
+    std::pair<COEDGE*, COEDGE*> crossed;
     for (auto const& [own, other] : pairs) {
       if (!own || !other) continue;
       std::optional<QELposition> outside;
       if (auto const found = cross_within(spring_stretch(own_, own), spring_stretch(other_, other), outside)) {
-        return step_to(own_, own) && step_to(other_, other) ? found : std::nullopt;
+        // A straight spring may cross a round one once more, behind the vertex.
+        if (!nearest || distance(*found, vertex_pos_) < distance(*nearest, vertex_pos_) - QELresabs) {
+          nearest = found;
+          crossed = {own, other};
+        }
       }
       if (own == own_.spring && other == other_.spring) fallback = outside;
     }
-    return fallback;
+    if (!nearest) return fallback;
+    return step_to(own_, crossed.first) && step_to(other_, crossed.second) ? nearest : std::nullopt;
   }
 
   std::optional<QELposition> anywhere() const {

@@ -261,7 +261,8 @@ class branch_tracer::march {
           auto const beyond = [&](pair_place const& at) { return tracer_.excess(at, side, direction, end); };
           std::optional<pair_place> const outside = place_beyond(next, beyond);
           if (!outside) continue;
-          next = reach_edge(*outside, beyond);
+          double const speed = sense_ * foot_speed(last().foot[side], direction, last().tangent);
+          next = reach_edge(*outside, beyond, /*heads_inside=*/end == 0 ? speed > 0.0 : speed < 0.0);
           clipped = true;
         }
       }
@@ -286,16 +287,19 @@ class branch_tracer::march {
   }
 
   template <class Excess>
-  pair_place reach_edge(pair_place const& outside, Excess const& beyond) const {
+  pair_place reach_edge(pair_place const& outside, Excess const& beyond, bool heads_inside) const {
     constexpr int max_iterations = 30;
+    constexpr double least_dip = 1e-3;  // Of the step.
     double const close = 1e-3 * pair_.tolerance();
     double inside = 0.0;
     double excess = beyond(last());
     if (excess >= -close) {
-      // From the edge itself the branch may first dip inside.
-      inside = 0.5;
-      std::optional<pair_place> const middle = between(outside, inside);
-      if (!middle || (excess = beyond(*middle)) >= -close) return last();
+      // From the edge itself the branch may first dip inside, and be out again long before the end of the step.
+      for (inside = 0.5;; inside *= 0.5) {
+        std::optional<pair_place> const middle = between(outside, inside);
+        if (middle && (excess = beyond(*middle)) < -close) break;
+        if (!heads_inside || inside < least_dip) return last();
+      }
     }
     false_position search(inside, excess, 1.0, beyond(outside));
     pair_place best = outside;

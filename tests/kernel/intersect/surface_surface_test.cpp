@@ -336,6 +336,20 @@ TEST(SurfaceSurface, EndsAtTheTerminatorsGiven) {
   EXPECT_EQ(distance(lobes->start_term->term_pos, given), 0.0);
 }
 
+TEST(SurfaceSurface, FollowsACurveThatOnlyDipsOverAnEdge) {
+  surface_ptr const trough = graph([](double x, double) { return 0.05 * x * x; });
+  for (double depth : {1e-4, 2e-3, 0.1}) {
+    double const half_width = std::sqrt(depth * (4.0 - depth));
+    QELposition const ends[] = {{half_width, -3, 0.05 * half_width * half_width},
+                                {-half_width, -3, 0.05 * half_width * half_width}};
+    help_point const help[] = {{ends[0], {QELnull, QELnull}, {QELnull, QELnull}}};
+    surf_surf_list const found =
+        d3_sf_sf_int(*trough, *tube({0, depth - 5.0, 0}, z_axis, 2.0), region, QELresfit, help);
+    ASSERT_EQ(summary(found), "i") << depth;
+    for (QELposition const& end : ends) EXPECT_TRUE(found->cur->test_point_tol(end)) << depth;
+  }
+}
+
 TEST(SurfaceSurface, RefusesBadGeometry) {
   EXPECT_THROW(int_surf_surf(plane(), *upright), orvo_exception);
   EXPECT_THROW(int_surf_surf(plane({std::nan(""), 0, 0}, z_axis), *upright), orvo_exception);
