@@ -6,6 +6,8 @@
 #include <optional>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/chamfer_setters.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -26,12 +28,20 @@ namespace {
 
 constexpr double square = 90.0;
 
-// A single convex edge with a constant round that nothing stops.
+// The radius of a constant round, or the width of a chamfer that is as wide on both sides.
+std::optional<double> size_of(ATTRIB_FFBLEND const* blend) {
+  if (auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(blend)) return round->radius();
+  auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(blend);
+  if (!chamfer || std::fabs(chamfer->left_range() - chamfer->right_range()) >= QELresabs) return std::nullopt;
+  return chamfer->left_range();
+}
+
+// A single convex edge with such a blend that nothing stops.
 EDGE* lone_convex_edge(ENTITY_LIST const& blended) {
   EDGE* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
-  ATTRIB_CONST_ROUND const* const round = edge ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
-  if (!round || !edge->geometry() || blend_edge_convexity(edge) != convex_edge_class) return nullptr;
-  bool const has_stop = stop_angle_at(*round, at_start) > 0.0 || stop_angle_at(*round, at_end) > 0.0;
+  ATTRIB_FFBLEND const* const blend = edge ? find_ffblend_attrib(edge) : nullptr;
+  if (!size_of(blend) || !edge->geometry() || blend_edge_convexity(edge) != convex_edge_class) return nullptr;
+  bool const has_stop = stop_angle_at(*blend, at_start) > 0.0 || stop_angle_at(*blend, at_end) > 0.0;
   return has_stop ? nullptr : edge;
 }
 
@@ -47,7 +57,7 @@ class fillet_search {
   fillet_search(EDGE const* edge, fillet_sizes sizes)
       : edge_(edge),
         may_roll_on_(sizes == fillet_sizes::any),
-        largest_(sizes == fillet_sizes::any ? 1.0 / QELresnor : find<ATTRIB_CONST_ROUND>(edge)->radius()),
+        largest_(sizes == fillet_sizes::any ? 1.0 / QELresnor : *size_of(find_ffblend_attrib(edge))),
         path_(edge->geometry()->equation()),
         range_(edge->curve_range()) {}
 
@@ -194,12 +204,12 @@ void split_edge_at(QELposition const& place, ENTITY_LIST& pieces, ENTITY_LIST& j
 }
 
 void stop_at(ENTITY_LIST const& joints, EDGE const* piece) {
-  ATTRIB_CONST_ROUND* const round = find<ATTRIB_CONST_ROUND>(piece);
+  ATTRIB_FFBLEND* const blend = find_ffblend_attrib(piece);
   for (blend_end const end : {at_start, at_end}) {
     if (!joints.contains(end == at_start ? piece->start() : piece->end())) continue;
-    ffblend_end stopped = round->end_data(end);
+    ffblend_end stopped = blend->end_data(end);
     stopped.stop_angle = square;
-    round->set_end_data(end, stopped);
+    blend->set_end_data(end, stopped);
   }
 }
 
@@ -208,6 +218,8 @@ void stop_at(ENTITY_LIST const& joints, EDGE const* piece) {
 std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
   EDGE const* const edge = lone_convex_edge(blended);
   if (!edge) return {};
+  // A chamfer may well end on a fillet.
+  if (sizes == fillet_sizes::smaller_than_the_ball && !find<ATTRIB_CONST_ROUND>(edge)) return {};
   std::vector<QELinterval> found = fillet_search(edge, sizes).stretches();
   double covered = 0.0;
   for (QELinterval const& stretch : found) covered += stretch.length();
@@ -218,7 +230,9 @@ std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended, fillet
 void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   EDGE* const edge = lone_convex_edge(blended);
-  double const radius_in_space = find<ATTRIB_CONST_ROUND>(edge)->radius() / scale_from_space(edge);
+  ATTRIB_FFBLEND const* const asked = find_ffblend_attrib(edge);
+  bool const is_round = is_ATTRIB_CONST_ROUND(asked);
+  double const size_in_space = *size_of(asked) / scale_from_space(edge);
   fillet_search const search(edge, fillet_sizes::any);
   std::vector<QELinterval> const stretches = stretches_at_fillets(blended, fillet_sizes::any);
   std::unique_ptr<curve> const path = edge->geometry()->equation().make_copy();
@@ -242,7 +256,7 @@ void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
   blend(body, beside);
   ENTITY_LIST const rest = left->list();
   if (rest.empty()) bl_sys_error(BL_UNFIN_SHEET);
-  set_const_rounds(rest, radius_in_space);
+  is_round ? set_const_rounds(rest, size_in_space) : set_const_chamfers(rest, size_in_space, size_in_space);
   blend(body, rest);
 }
 

@@ -67,6 +67,8 @@ class chamfer_pt_step_monitor {
         double t = coedge->sense() == REVERSED ? -hit.param : hit.param;
         if (!relax_to_boundary(step, coedge, t)) continue;
         QELposition const crossing = coedge_param_pos(coedge, t);
+        // It may have slid off the edge, say, to the opposite side of a boss.
+        if (!pt_on_edge(crossing, coedge->sense() == REVERSED ? -t : t, coedge->edge())) continue;
         // The first step starts on the edge that was crossed last.
         if (coedge->partner() == entered_by_ && same_point(crossing, at.P)) continue;
         where = crossing;
