@@ -25,6 +25,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -239,15 +240,36 @@ void fix_in_ridges(failed_request const& request) {
   fix(others->list(), concave_edge_class);
 }
 
+std::vector<QELposition> middles_of_concave_edges(ENTITY_LIST const& entities) {
+  std::vector<QELposition> middles;
+  for (ENTITY const* entity : entities) {
+    if (!is_EDGE(entity)) continue;
+    auto const* const edge = static_cast<EDGE const*>(entity);
+    if (blend_edge_convexity(edge) == concave_edge_class)
+      middles.push_back(edge_param_pos(edge, edge->param_range().mid_pt()));
+  }
+  return middles;
+}
+
 // A network of both convexities has to be made in one body, which the convex blends of the others then cut.
 void fix_in_ridges_across(failed_request const& request) {
-  ENTITY_LIST const convex = of_convex_networks(request.entities);
-  fix_and_cut(request.body, without(request.entities, convex), convex, request.fix,
-              [&](BODY* body, ENTITY_LIST const& entities) {
-                fix_crossing_blends(body, entities, /*convex=*/true, [&](BODY* part, ENTITY_LIST const& asked) {
-                  return fix_what_fits(request, part, asked, convex_edge_class);
-                });
-              });
+  ENTITY_LIST const convex = of_convex_networks(request.entities), others = without(request.entities, convex);
+  std::vector<QELposition> filled = middles_of_concave_edges(others);
+  auto const is_open = [&](QELposition const& middle) { return point_in_body(middle, request.body) != point_inside; };
+  fix_and_cut(
+      request.body, others, convex,
+      [&](BODY* body, ENTITY_LIST const& entities) {
+        request.fix(body, entities);
+        std::erase_if(filled, is_open);
+      },
+      [&](BODY* body, ENTITY_LIST const& entities) {
+        fix_crossing_blends(body, entities, /*convex=*/true, [&](BODY* part, ENTITY_LIST const& asked) {
+          return fix_what_fits(request, part, asked, convex_edge_class);
+        });
+      });
+  // Otherwise a fillet would be left hanging in the air where the body beneath it has been cut away.
+  if (auto const hollow = std::ranges::find_if(filled, is_open); hollow != filled.end())
+    bl_sys_error(BL_BLEND_TOO_BIG, nullptr, nullptr, *hollow);
 }
 
 // The networks of such a request, with the ways listed below.
