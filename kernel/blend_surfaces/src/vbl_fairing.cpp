@@ -42,12 +42,13 @@ std::vector<vbl_ribbon> cancelling_ribbons(vbl_domain const& domain, vbl_plate c
 }  // namespace
 
 vbl_fairing const& vbl_fairing::with_sides(int sides) {
-  static std::map<int, vbl_fairing> made;
-  auto const found = made.find(sides);
-  return found != made.end() ? found->second : made.emplace(sides, vbl_fairing(sides)).first->second;
+  static std::map<std::pair<int, bool>, vbl_fairing> made;
+  std::pair const key(sides, patches_favour_no_side());
+  auto const found = made.find(key);
+  return found != made.end() ? found->second : made.emplace(key, vbl_fairing(sides, key.second)).first->second;
 }
 
-vbl_fairing::vbl_fairing(int sides) {
+vbl_fairing::vbl_fairing(int sides, bool favours_no_side) {
   vbl_domain const domain(sides);
   for (int side = 0; side < sides; ++side) {
     for (int ray = 0; ray < rays_per_side; ++ray) {
@@ -81,7 +82,15 @@ vbl_fairing::vbl_fairing(int sides) {
       sum += bend[a] * bend[a];
     }
   }
-  for (int a = 0; a < term_count; ++a) matrix[a * (term_count + 1)] += caution * sum;
+  int term = 0;
+  for (int u = 0; u <= vbl_plate::degree; ++u) {
+    // So weighted, the squares of all terms of one degree add up to the same in whatever direction u runs.
+    double weight = 1.0;
+    for (int v = 0; u + v <= vbl_plate::degree; ++v, ++term) {
+      if (v > 0 && favours_no_side) weight *= static_cast<double>(v) / (u + v);
+      matrix[term * (term_count + 1)] += caution * sum * weight;
+    }
+  }
   matrix_.emplace(std::move(matrix), term_count);
 }
 

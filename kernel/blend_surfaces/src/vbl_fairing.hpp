@@ -20,7 +20,7 @@ class vbl_fairing {
   vbl_plate improved(vbl_plate const& plate, vbl_patch const& patch) const;
 
  private:
-  explicit vbl_fairing(int sides);
+  vbl_fairing(int sides, bool favours_no_side);
   // The second derivatives at all the points, weighted for an integral of their squares.
   std::vector<QELvector> bends_of(vbl_patch const& patch) const;
 

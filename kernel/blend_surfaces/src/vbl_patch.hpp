@@ -16,10 +16,14 @@
 
 #include "kernel/base/box.hpp"
 #include "kernel/base/param.hpp"
+#include "kernel/base/version.hpp"
 
 namespace qel {
 
 class QELtransf;
+
+// Before, the patch of an even corner depended a little on the side with which its outline began.
+inline bool patches_favour_no_side() { return version_at_least(17, 0, 0); }
 
 // One side as it is given. Its parameter s runs from 0 to 1.
 struct vbl_boundary {

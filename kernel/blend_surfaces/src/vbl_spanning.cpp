@@ -7,9 +7,12 @@
 
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/base/quadrature.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/src/vbl_fairing.hpp"
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
 #include "kernel/numerics/direction_cap.hpp"
+#include "kernel/numerics/false_position.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
 namespace qel {
@@ -25,6 +28,7 @@ constexpr double flattest = 0.4;     // the share of the natural departure that 
 constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5, 2.5};
 constexpr double reflex_sine = 1e-3;
 constexpr double least_waves = 0.02;  // in radians, that show
+constexpr double most_waves = 0.2;  // of a patch that folds but for a slower or faster start, or it had better be a fan
 constexpr double most_relief = 1e-3;  // over the neighbours' tangent planes, as a share of the patch's size
 constexpr int fold_rings = 8;
 constexpr int fold_rays_per_side = 6;
@@ -46,14 +50,19 @@ constexpr std::array<powers, term_count> term_powers = [] {
 
 double station_param(int station) { return 0.5 - 0.5 * std::cos(QEL_PI * (station + 0.5) / stations_per_side); }
 
+// The shape of a patch goes over evenly from one way of making it to the next. Before, it jumped.
+bool patches_change_evenly() { return version_at_least(17, 0, 0); }
+
 // The least-squares problem of a thin plate on springs. What they pull at is up to the patch, but the matrix depends on
 // the number of sides alone.
 class plate_equations {
  public:
   static plate_equations const& with_sides(int sides) {
-    static std::map<int, plate_equations> made;
-    auto const found = made.find(sides);
-    return found != made.end() ? found->second : made.emplace(sides, plate_equations(vbl_domain(sides))).first->second;
+    static std::map<std::pair<int, bool>, plate_equations> made;
+    std::pair const key(sides, patches_favour_no_side());
+    auto const found = made.find(key);
+    return found != made.end() ? found->second
+                               : made.emplace(key, plate_equations(vbl_domain(sides), key.second)).first->second;
   }
 
   // The targets are given station by station, from side to side.
@@ -69,24 +78,43 @@ class plate_equations {
   };
   using load_values = std::array<QELvector, term_count>;
 
-  explicit plate_equations(vbl_domain const& domain)
+  plate_equations(vbl_domain const& domain, bool favours_no_side)
+      : plate_equations(domain, bending(domain, favours_no_side)) {}
+  plate_equations(vbl_domain const& domain, std::vector<double> const& bending)
       : pins_(springs(domain, pin_stiffness, 1.0, 0.0)),
         clamps_(springs(domain, clamp_stiffness, 0.0, 1.0)),
-        pinned_(stiffened(bending(domain.range()), pins_), term_count),
-        clamped_(stiffened(stiffened(bending(domain.range()), pins_), clamps_), term_count) {}
+        pinned_(stiffened(bending, pins_), term_count),
+        clamped_(stiffened(stiffened(bending, pins_), clamps_), term_count) {}
 
-  static std::vector<double> bending(QELpar_box const& range) {
-    double moments[2][2 * vbl_plate::degree + 1];
-    for (int direction = 0; direction < 2; ++direction) {
-      double low = 1.0, high = 1.0;
-      for (int power = 0; power <= 2 * vbl_plate::degree; ++power) {
-        low *= range.low()[direction];
-        high *= range.high()[direction];
-        moments[direction][power] = (high - low) / (power + 1);
+  // The range is a rectangle, and not alike to all sides. Where springs take turns with cross curves, the mean is taken
+  // over its turns from each spring to the next.
+  static std::vector<double> bending(vbl_domain const& domain, bool favours_no_side) {
+    int const sides = domain.sides(), step = favours_no_side && sides % 2 == 0 ? 2 : sides;
+    constexpr int highest = 2 * (vbl_plate::degree - 2);
+    double moments[highest + 1][highest + 1] = {};
+    auto const power = [](double value, int exponent) {
+      double product = 1.0;
+      for (; exponent > 0; --exponent) product *= value;
+      return product;
+    };
+    auto const [in_u, in_v] = std::pair(domain.range().u_range(), domain.range().v_range());
+    for (int side = 0; side < sides; side += step) {
+      auto const [cosine, sine] = domain.outward(side);
+      auto const over_range = [&](auto const& f) {
+        auto const along_v = [&](double u) {
+          return gauss_integral([&](double v) { return f(cosine * u - sine * v, sine * u + cosine * v); },
+                                in_v.start_pt(), in_v.end_pt());
+        };
+        return gauss_integral(along_v, in_u.start_pt(), in_u.end_pt());
+      };
+      for (int i = 0; i <= highest; ++i) {
+        for (int j = 0; i + j <= highest; j += 2) {  // The odd ones cancel out.
+          moments[i][j] += over_range([&](double u, double v) { return power(u, i) * power(v, j); }) * step / sides;
+        }
       }
     }
     auto const integral = [&](int factor, int in_u, int in_v) {
-      return factor == 0 ? 0.0 : factor * moments[0][in_u] * moments[1][in_v];
+      return factor == 0 ? 0.0 : factor * moments[in_u][in_v];
     };
     std::vector<double> matrix;
     for (powers const& a : term_powers) {
@@ -280,6 +308,12 @@ class normal_web {
   bool folds_ = false;
 };
 
+struct patch_choice {
+  std::unique_ptr<vbl_patch> patch;
+  double fairness = 0.0;
+  double relief = 0.0;  // Not positive if the patch stays inside the corner.
+};
+
 class patch_builder {
  public:
   explicit patch_builder(std::span<vbl_boundary const> given)
@@ -302,10 +336,15 @@ class patch_builder {
     orient_frames(loose);
     for (int i = 0; i < count_; ++i) choose_departure(i, loose);
     if (std::ranges::any_of(sides_, &patch_side::ends_in_reflex_corner)) return span_by_fan(given_);
-    for (double const scale : departures_tried) {
-      if (std::unique_ptr<vbl_patch> patch = patch_without_folds(scale)) return patch;
+    // A patch that folds but for a slower or faster start had better be a fan than ripple.
+    for (double const waves_borne : {patches_change_evenly() ? most_waves : d3_large_value, d3_large_value}) {
+      for (double const scale : departures_tried) {
+        patch_choice choice = patch_without_folds(scale, scale == departures_tried[0] ? d3_large_value : waves_borne);
+        if (choice.patch) return kept_within_corner(scale, std::move(choice));
+      }
+      if (std::unique_ptr<vbl_patch> fan = span_by_fan(given_)) return fan;
     }
-    return span_by_fan(given_);
+    return nullptr;
   }
 
  private:
@@ -408,21 +447,28 @@ class patch_builder {
     return highest;
   }
 
-  // Whether the patch leaves the convex corner that its sides are cut from.
-  bool stands_out(vbl_patch const& patch) const {
-    std::vector<QELvector> rim;
-    for (patch_side const& own : sides_) {
-      for (patch_side::place const& there : own.stations) rim.push_back(there.point);
-    }
-    double const slack = most_relief * std::ranges::max(rim, {}, &QELvector::len_sq).len();
-    auto const is_behind = [&](double outwards) {
-      return [=, this](QELvector const& point) { return height_over_neighbours(point, outwards) <= slack; };
+  // How much too far the patch leaves the convex corner that its sides are cut from. Negative if it does not, or if
+  // there is no such corner.
+  double relief(vbl_patch const& patch) const {
+    double const slack = most_relief * size();
+    auto const highest = [&](std::vector<QELvector> const& points, double outwards) {
+      double height = std::numeric_limits<double>::lowest();
+      for (QELvector const& point : points) height = std::max(height, height_over_neighbours(point, outwards));
+      return height;
     };
     for (double const outwards : {1.0, -1.0}) {
-      if (!std::ranges::all_of(rim, is_behind(outwards))) continue;
-      return !std::ranges::all_of(points_inside(patch), is_behind(outwards));
+      if (highest(station_points_, outwards) <= slack) return highest(points_inside(patch), outwards) - slack;
     }
-    return false;
+    return -size();
+  }
+
+  // Between the two stations that lie farthest apart.
+  double size() const {
+    double longest = 0.0;
+    for (QELvector const& from : station_points_) {
+      for (QELvector const& to : station_points_) longest = std::max(longest, (to - from).len_sq());
+    }
+    return std::sqrt(longest);
   }
 
   std::vector<QELvector> points_inside(vbl_patch const& patch) const {
@@ -438,23 +484,106 @@ class patch_builder {
     return points;
   }
 
-  std::unique_ptr<vbl_patch> patch_without_folds(double scale) const {
-    vbl_plate const plate = plate_for(scale);
-    std::unique_ptr<vbl_patch> patch = patch_on(plate, scale);
-    normal_web const normals(*patch);
-    if (normals.folds()) return nullptr;
-    double const waves = normals.waviness();
-    bool const juts = stands_out(*patch);
-    if (waves < least_waves && !juts) return patch;
+  std::unique_ptr<vbl_patch> kept_within_corner(double scale, patch_choice choice) const {
+    if (patches_change_evenly() && fan_suits_corner(scale, choice)) {
+      if (std::unique_ptr<vbl_patch> fan = fan_within_corner()) return fan;
+    }
+    if (choice.relief <= 0.0) return std::move(choice.patch);
+    std::unique_ptr<vbl_patch> inside =
+        patches_change_evenly() ? patch_within_corner(scale, choice.fairness) : span_by_fan(given_);
+    return inside && relief(*inside) <= 0.0 ? std::move(inside) : std::move(choice.patch);
+  }
 
-    std::unique_ptr<vbl_patch> fair = patch_on(vbl_fairing::with_sides(count_).improved(plate, *patch), scale);
-    normal_web const fair_normals(*fair);
-    bool const better = !fair_normals.folds() && (fair_normals.waviness() < waves || (juts && !stands_out(*fair)));
-    if (better) patch = std::move(fair);
-    if (!stands_out(*patch)) return patch;
-    // A fan is sharper in the middle, so it comes last.
-    std::unique_ptr<vbl_patch> fan = span_by_fan(given_);
-    return fan && !stands_out(*fan) ? std::move(fan) : std::move(patch);
+  patch_choice patch_without_folds(double scale, double waves_borne = d3_large_value) const {
+    bool const evenly = patches_change_evenly();
+    patch_choice plain = choice_with(scale, 0.0);
+    normal_web const normals(*plain.patch);
+    double const waves = normals.waviness();
+    // A slight fold may go as the patch is faired.
+    if (waves > waves_borne || (normals.folds() && (!evenly || waves > most_waves))) return {};
+    double const bearable = evenly ? 0.5 * least_waves : least_waves;
+    double const nearness = evenly ? 1.0 + plain.relief / (0.2 * most_relief * size()) : 0.0;
+    if (!normals.folds() && waves < bearable && nearness <= 0.0) return plain;
+
+    patch_choice fair = choice_with(scale, 1.0);
+    normal_web const fair_normals(*fair.patch);
+    double const fair_waves = fair_normals.waviness();
+    if (normals.folds())
+      return fair_normals.folds() || fair_waves > 2.0 * least_waves ? patch_choice() : std::move(fair);
+    if (fair_normals.folds()) return plain;
+    if (!evenly) return fair_waves < waves ? std::move(fair) : std::move(plain);
+    double const fairness = std::max((waves - std::max(fair_waves, bearable)) / bearable, nearness);
+    if (fairness >= 1.0) return fair;
+    return fairness <= 0.0 ? std::move(plain) : choice_with(scale, fairness);
+  }
+
+  patch_choice choice_with(double scale, double fairness) const {
+    std::unique_ptr<vbl_patch> patch = faired_patch(scale, fairness);
+    double const out = relief(*patch);
+    return {std::move(patch), fairness, out};
+  }
+
+  // Takes as much of a fullness beyond 1 as there is room for.
+  std::unique_ptr<vbl_patch> patch_within_corner(double scale, double fairness) const {
+    if (fullness() <= 1.0) return nullptr;
+    std::unique_ptr<vbl_patch> patch;
+    auto const relief_with = [&](double departure) {
+      patch = faired_patch(departure, fairness);
+      return relief(*patch);
+    };
+    if (!lower_to_corner(relief_with, scale / departure_share(), scale) || normal_web(*patch).folds()) return nullptr;
+    return patch;
+  }
+
+  std::unique_ptr<vbl_patch> fan_within_corner() const {
+    std::unique_ptr<vbl_patch> fan;
+    auto const relief_with = [&](double fullness) {
+      fan = fan_with(fullness);
+      return fan ? relief(*fan) : size();
+    };
+    lower_to_corner(relief_with, 1.0, std::max(1.0, fullness()));
+    return fan && fullness() >= 1.0 ? std::move(fan) : fan_with(std::min(1.0, fullness()));
+  }
+
+  // Ends with the greatest value that keeps the patch inside.
+  template <class Relief>
+  bool lower_to_corner(Relief const& relief_with, double least, double wanted) const {
+    double const accuracy = 0.01 * most_relief * size();
+    auto const missing = [&](double value) { return relief_with(value) + accuracy; };
+    double const when_wanted = missing(wanted);
+    if (when_wanted <= accuracy) return true;
+    double const when_least = missing(least);
+    if (when_least > 0.0) return when_least <= accuracy;
+    bracketed_root(missing, least, when_least, wanted, when_wanted, accuracy);
+    return true;
+  }
+
+  // Whether of the patches with a fullness of 1 only the fan stays inside. So this is the same for any fullness.
+  bool fan_suits_corner(double scale, patch_choice const& choice) const {
+    double const natural = 1.0 / departure_share();
+    if (std::ranges::none_of(given_, &vbl_boundary::tangent)) return false;
+    if ((natural == scale ? choice.relief : patch_without_folds(natural).relief) <= 0.0) return false;
+    std::unique_ptr<vbl_patch> const fan = fan_with(1.0);
+    return fan && relief(*fan) <= 0.0;
+  }
+
+  std::unique_ptr<vbl_patch> fan_with(double fullness) const {
+    std::vector<vbl_boundary> sides(given_.begin(), given_.end());
+    for (vbl_boundary& own : sides) own.fullness = fullness;
+    return span_by_fan(sides);
+  }
+
+  double fullness() const { return std::max(0.0, std::ranges::max(given_, {}, &vbl_boundary::fullness).fullness); }
+  double departure_share() const { return interpolate(fullness(), flattest, 1.0); }
+
+  // With a fairness of 1 the patch bends as little as may be.
+  std::unique_ptr<vbl_patch> faired_patch(double scale, double fairness) const {
+    vbl_plate plate = plate_for(scale);
+    std::unique_ptr<vbl_patch> patch = patch_on(plate, scale);
+    if (fairness == 0.0) return patch;
+    vbl_plate const fair = vbl_fairing::with_sides(count_).improved(plate, *patch);
+    for (int i = 0; i < term_count; ++i) plate.terms[i] = interpolate(fairness, plate.terms[i], fair.terms[i]);
+    return patch_on(plate, scale);
   }
 
   vbl_plate plate_for(double scale) const {
