@@ -18,4 +18,8 @@ TEDGE* replace_face_with_tedge(FACE* sliver);
 // tolerance, up to its own end. A piece of that next edge takes its place. False if there is no such corner.
 bool cut_off_spikes(FACE* face, double tolerance);
 
+// Parts a face with one loop where it has no width between two straight edges that do not meet, to within the
+// tolerance. One edge is left there, between the faces beyond those two. False if there is no such place.
+bool cut_through_waists(FACE* face, double tolerance);
+
 }  // namespace qel

@@ -56,7 +56,7 @@ void repair_self_intersections(BODY* blank, ENTITY_LIST& blend_faces) {
   fix_up_blend_faces_list(blank, blend_faces);
 }
 
-// The face between two blends that end beside each other may have no width at first.
+// The face between two blends that end beside each other may have no width at first, or in its middle.
 void check_changes_past_spikes(BODY const* blank, ENTITY_LIST const& blend_faces) {
   outcome const checked = trap_errors([&] { reject_faulty_changes(blank); });
   if (checked.ok()) return;
@@ -65,7 +65,10 @@ void check_changes_past_spikes(BODY const* blank, ENTITY_LIST const& blend_faces
     for (EDGE const* edge : edges_of(face)) beside.add(faces_of(edge));
   }
   bool are_cut_off = false;
-  for (FACE* face : beside.array<FACE>()) are_cut_off = cut_off_spikes(face, QELresabs) || are_cut_off;
+  for (FACE* face : beside.array<FACE>()) {
+    bool const is_parted = cut_through_waists(face, QELresabs);
+    are_cut_off = cut_off_spikes(face, QELresabs) || is_parted || are_cut_off;
+  }
   if (!are_cut_off) check_outcome(checked);
   reject_faulty_changes(blank);
 }

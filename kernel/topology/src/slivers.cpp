@@ -1,7 +1,11 @@
 #include "kernel/topology/slivers.hpp"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
 
+#include "kernel/model/attrib.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -68,6 +72,60 @@ bool cut_off_spike(COEDGE* before, double tolerance) {
   return true;
 }
 
+// Whether the two run side by side in opposite directions, for more than a point.
+bool face_each_other(COEDGE const* a, COEDGE const* b, double tolerance) {
+  if (a->edge() == b->edge() || a->next() == b || b->next() == a) return false;
+  QELvector const along = a->end_pos() - a->start_pos();
+  double const length = along.len();
+  auto const is_beside = [&](QELposition const& point) {
+    return cross(along, point - a->start_pos()).len() <= tolerance * length;
+  };
+  if (length <= tolerance || !is_beside(b->start_pos()) || !is_beside(b->end_pos())) return false;
+  auto const way_along = [&](QELposition const& point) { return dot(point - a->start_pos(), along) / length; };
+  return std::min(way_along(b->start_pos()), length) - std::max(way_along(b->end_pos()), 0.0) > tolerance;
+}
+
+std::optional<std::pair<COEDGE*, COEDGE*>> find_waist(FACE const* face, double tolerance) {
+  std::vector<COEDGE*> straight = coedges_of(face);
+  std::erase_if(straight, [](COEDGE const* coedge) { return !is_linear_edge(coedge->edge()) || !coedge->partner(); });
+  for (COEDGE* a : straight) {
+    for (COEDGE* b : straight) {
+      if (face_each_other(a, b, tolerance)) return std::pair(a, b);
+    }
+  }
+  return std::nullopt;
+}
+
+// Where the other one ends beside it.
+bool split_beside_end(COEDGE const* coedge, COEDGE const* other, double tolerance) {
+  EDGE* const edge = coedge->edge();
+  for (QELposition const& end : {other->start_pos(), other->end_pos()}) {
+    edge_foot const foot = closest_point_on_edge(edge, end);
+    if (foot.distance > tolerance || same_point(end, edge->start_pos(), tolerance) ||
+        same_point(end, edge->end_pos(), tolerance))
+      continue;
+    sg_split_edge_at_param(edge, new VERTEX(new APOINT(end)), foot.param);
+    return true;
+  }
+  return false;
+}
+
+// Between two coedges with the same ends. What is between them becomes a face of its own, which then goes. Answers what
+// is beyond.
+FACE* cut_through(COEDGE* going, COEDGE* staying) {
+  FACE* const face = going->face();
+  aded(going, staying);
+  FACE* const beyond = going->face();
+  beyond->set_geometry(face->geometry());
+  beyond->set_sense(face->sense());
+  split_attrib(face, beyond);
+  aded(staying, going);
+  staying->set_geometry(nullptr);
+  staying->edge()->set_convexity(edge_cvty_unknown);
+  kefl(going);
+  return beyond;
+}
+
 }  // namespace
 
 void detect_sliver_faces(ENTITY_LIST const& faces, ENTITY_LIST& slivers, double tolerance) {
@@ -100,6 +158,22 @@ bool cut_off_spikes(FACE* face, double tolerance) {
     found = cut_off_spike(coedge, tolerance) || found;
   }
   return found;
+}
+
+bool cut_through_waists(FACE* face, double tolerance) {
+  constexpr int most_splits = 4;
+  for (int splits = 0; splits <= most_splits; ++splits) {
+    if (!face->loop() || face->loop()->next()) return false;
+    auto const waist = find_waist(face, tolerance);
+    if (!waist) return false;
+    auto const [a, b] = *waist;
+    if (split_beside_end(a, b, tolerance) || split_beside_end(b, a, tolerance)) continue;
+    FACE* const beyond = cut_through(a, b);
+    cut_through_waists(face, tolerance);
+    cut_through_waists(beyond, tolerance);
+    return true;
+  }
+  return false;
 }
 
 }  // namespace qel
