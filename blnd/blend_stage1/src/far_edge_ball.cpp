@@ -83,8 +83,7 @@ EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, ATTRIB_FFBLEND const* round) {
   ENTITY* const one = first->entity;
   ENTITY* const other = first->next()->entity;
   EDGE* const edge = entity_cast<EDGE>(is_EDGE(one) ? one : other);
-  bool const is_far = edge && is_FACE(is_EDGE(one) ? other : one) && !bl_edge_mid_smooth(edge) &&
-                      !share_a_vertex(edge, round->blended_edge());
+  bool const is_far = edge && is_FACE(is_EDGE(one) ? other : one) && !share_a_vertex(edge, round->blended_edge());
   return is_far ? edge : nullptr;
 }
 
