@@ -137,6 +137,37 @@ bool closes_side_cap(COEDGE const* open, COEDGE const* last, blend_end which_end
   return segment && segment->spring() && segment->cap() && same_point(far_vertex(onward, which_end)->position(), end);
 }
 
+enum class part_between { none, open, with_spring };
+
+// A thin wall or groove beside the edge parts the strip of the blend: its near side leads from one side cap to the
+// next, past a spring beyond it. What is between the caps goes once others have parted it from all such springs.
+part_between part_up_to_next_side_cap(COEDGE const* open, COEDGE const* last, blend_end which_end) {
+  if (!springs_end_at_thin_walls()) return part_between::none;
+  auto const segment_is = [](COEDGE const* coedge, bool cap) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+    return segment && segment->spring() && segment->cap() == cap;
+  };
+  auto const spring_length = [&](COEDGE const* coedge) {
+    return segment_is(coedge, false) ? coedge->edge()->length() : 0.0;
+  };
+  std::vector<COEDGE*> const ring = ring_of(open);
+  double all = 0.0, beyond = 0.0;
+  for (COEDGE const* coedge : ring) all += spring_length(coedge);
+  // What is cut off leaves the face, and a spring that goes right round the edge stays. So must the part beside that.
+  bool const goes_round = open->face()->loop()->next() != nullptr;
+  QELposition const end = far_vertex(last, which_end)->position();
+  COEDGE const* coedge = open;
+  for (std::size_t left = ring.size(); left > 1; --left) {
+    coedge = which_end == at_start ? coedge->next() : coedge->previous();
+    if (segment_is(coedge, true) && same_point(far_vertex(coedge, which_end)->position(), end)) {
+      if (beyond == 0.0) return part_between::open;
+      return goes_round && beyond > 0.5 * all ? part_between::none : part_between::with_spring;
+    }
+    beyond += spring_length(coedge);
+  }
+  return part_between::none;
+}
+
 // Whether the part cut off holds a cross edge to which another face is still to be stitched.
 bool unfinished_cross_between(COEDGE const* from, COEDGE const* to, blend_end end) {
   if (from->loop() != to->loop()) return false;
@@ -349,7 +380,12 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
     return off_face || endcap != cap_start_node::no_endcap ? cap_right : cap_rejected;
   }
   if (endcap == cap_start_node::definite_endcap) return off_face ? cap_usable : cap_rejected;
-  if (!closes_side_cap(open_, static_cast<COEDGE const*>(run.last->owner()), end)) return cap_rejected;
+  auto const* const last = static_cast<COEDGE const*>(run.last->owner());
+  if (!closes_side_cap(open_, last, end)) {
+    part_between const part = part_up_to_next_side_cap(open_, last, end);
+    may_delete = part != part_between::with_spring;
+    return part == part_between::none ? cap_rejected : cap_usable;
+  }
   return endcap == cap_start_node::possible_endcap ? cap_usable : cap_right;
 }
 

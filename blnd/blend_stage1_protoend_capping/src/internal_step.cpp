@@ -374,6 +374,20 @@ class internal_step {
     return ahead && !(ahead->inside_edge() && find_intercept_att(ahead->entering->edge()));
   }
 
+  // The same where the wall touches the spring's support, and the curve comes to the node between its loops. A side cap
+  // goes on along the other loop, back to the support that it has left.
+  bool passes_node_on_the_way() const {
+    face_face_int const *const from = start(own_of_second), *const node = end(own_of_second);
+    if (!from || !from->at_vertex() || !node || !node->inside_edge()) return false;
+    if (!path().closed() || path().periodic() || path().eval_position(path().param_range().start_pt()) != end_point_)
+      return false;
+    return std::ranges::any_of(std::array{from->entering, from->leaving}, [](COEDGE const* coedge) {
+      ATTRIB_INTERCEPT const* const open = find_intercept_att(coedge->edge());
+      return open && !open->endcap_expected() && open->start_intercept().si_rel != si_out_face &&
+             open->end_intercept().si_rel != si_out_face;
+    });
+  }
+
   // True when the edge closes the boundary.
   bool suggest_faces_or_close() {
     std::array<face_face_int*, boundary_count> ends;
@@ -384,7 +398,9 @@ class internal_step {
       first_faces_.add(first_.face);
       second_faces_.add(second_.face);
     }
-    if (kind_ == int_state_univex && blends_may_run_out_together() && touches_spring_on_the_way()) return false;
+    if (kind_ == int_state_univex && blends_may_run_out_together() &&
+        (touches_spring_on_the_way() || passes_node_on_the_way()))
+      return false;
     return cap_check_complete(end(own_of_first), end(own_of_second), sheet_end(), kind_ == int_state_univex, &info_,
                               first_faces_, second_faces_);
   }
