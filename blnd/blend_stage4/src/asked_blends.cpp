@@ -362,11 +362,7 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
 
 // Caps may have left out a part of a rim, such as that before an arm on the wall of a hub.
 void reject_sharp_parts(asked_blend const& asked) {
-  constexpr int samples = 8;
-  for (int i = 0; i < samples; ++i) {
-    QELposition const place = asked.path->equation().eval_position(asked.blend_range.interpolate((i + 0.3) / samples));
-    if (is_left_sharp(asked, place)) reject(place);
-  }
+  if (std::optional<QELposition> const place = part_left_sharp(asked)) reject(*place);
 }
 
 struct change_beyond {

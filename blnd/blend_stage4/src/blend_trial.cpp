@@ -240,20 +240,33 @@ bool is_on_support(asked_blend const& asked, blend_side side, QELposition const&
   });
 }
 
-bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
-  auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresabs) >> point; };
-  for (FACE const* face : faces_near(asked.body, box_round(point), QELresabs)) {
+std::vector<EDGE*> sharp_edges_left(asked_blend const& asked, QELbox const& region) {
+  std::vector<EDGE*> left;
+  auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresabs) && region; };
+  for (FACE const* face : faces_near(asked.body, region, QELresabs)) {
     if (!is_of_support(asked, left_side, face)) continue;
     for (COEDGE const* coedge : coedges_near(face, is_near)) {
       EDGE* const edge = coedge->edge();
       if (!edge->geometry() || !is_near(get_edge_box(edge))) continue;
-      if (!std::ranges::any_of(faces_of(edge),
-                               [&](FACE const* beside) { return is_of_support(asked, right_side, beside); }))
-        continue;
-      if (closest_point_on_edge(edge, point).distance < QELresabs && !bl_edge_mid_smooth(edge)) return true;
+      bool const is_between = std::ranges::any_of(
+          faces_of(edge), [&](FACE const* beside) { return is_of_support(asked, right_side, beside); });
+      if (is_between && !bl_edge_mid_smooth(edge)) left.push_back(edge);
     }
   }
-  return false;
+  return left;
+}
+
+bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
+  return std::ranges::any_of(sharp_edges_left(asked, box_round(point)),
+                             [&](EDGE const* edge) { return closest_point_on_edge(edge, point).distance < QELresabs; });
+}
+
+std::optional<QELposition> part_left_sharp(asked_blend const& asked) {
+  curve const& path = asked.path->equation();
+  for (EDGE const* edge : sharp_edges_left(asked, path.bound(asked.edge_range))) {
+    if (edge->length() > QELresfit && path.test_point_tol(edge_mid_pos(edge))) return edge_mid_pos(edge);
+  }
+  return std::nullopt;
 }
 
 bool is_left_out(changed_faces const& changed, asked_blend const& asked, asked_section const& at) {

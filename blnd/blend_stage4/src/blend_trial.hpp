@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_stage4/src/asked_section.hpp"
@@ -42,6 +43,8 @@ bool is_on_support(asked_blend const& asked, blend_side side, QELposition const&
 
 // Whether the edge is still there. Another may touch it, so its faces tell.
 bool is_left_sharp(asked_blend const& asked, QELposition const& point);
+// A place on a part of the edge that is still there.
+std::optional<QELposition> part_left_sharp(asked_blend const& asked);
 
 // For a ball that does not fit between the two surfaces, and so has no place there: whether neither a round has come
 // that runs along the edge, nor another blend has taken what lies beside it.
