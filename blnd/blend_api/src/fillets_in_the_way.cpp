@@ -218,8 +218,8 @@ void stop_at(ENTITY_LIST const& joints, EDGE const* piece) {
 std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
   EDGE const* const edge = lone_convex_edge(blended);
   if (!edge) return {};
-  // A chamfer may well end on a fillet.
-  if (sizes == fillet_sizes::smaller_than_the_ball && !find<ATTRIB_CONST_ROUND>(edge)) return {};
+  // A chamfer would cut in under any of them.
+  if (!find<ATTRIB_CONST_ROUND>(edge)) sizes = fillet_sizes::any;
   std::vector<QELinterval> found = fillet_search(edge, sizes).stretches();
   double covered = 0.0;
   for (QELinterval const& stretch : found) covered += stretch.length();
