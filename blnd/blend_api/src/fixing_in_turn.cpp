@@ -24,6 +24,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -45,6 +46,32 @@ void find_sequence(ENTITY* entity, ENTITY_LIST& sequence, ENTITY_LIST const& ask
   sequence.add(entity);
   for (ENTITY* edge : whole) {
     if (asked.contains(edge)) sequence.add(edge);
+  }
+}
+
+// Whether two blends alone meet there, on faces of their own. There is nothing to mitre, and either ends at the vertex.
+// Faces that go over into each other smoothly count as one.
+bool only_touch_at(VERTEX const* vertex, ENTITY_LIST const& asked) {
+  std::vector<EDGE*> around = edges_around(vertex);
+  if (std::ranges::any_of(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); })) return false;
+  std::erase_if(around, [&](EDGE* edge) { return !asked.contains(edge); });
+  if (around.size() != 2 || asked.contains(vertex)) return false;
+  std::vector<FACE*> const faces = faces_of(around.front());
+  return std::ranges::none_of(faces_of(around.back()), [&](FACE* face) { return std::ranges::count(faces, face) > 0; });
+}
+
+// A network goes on only where its blends share a face.
+void find_joined_part(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked) {
+  part.add(entity);
+  for (ENTITY* member : part) {
+    if (!is_EDGE(member)) continue;
+    for (VERTEX* vertex : vertices_of(member)) {
+      if (only_touch_at(vertex, asked)) continue;
+      if (asked.contains(vertex)) part.add(vertex);
+      for (EDGE* next : edges_around(vertex)) {
+        if (asked.contains(next)) part.add(next);
+      }
+    }
   }
 }
 
@@ -139,6 +166,16 @@ class order_of_parts {
   part_finder find_part_;
 };
 
+run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part, retry_allowance const& allowance,
+                             blend_fixer const& fix) {
+  order_of_parts order(entities, find_part);
+  while (true) {
+    progress made;
+    run_record const run = record_run([&] { fix_in_parts(order.entities(), find_part, fix, made); });
+    if (run.result.ok() || !order.move(made.latest) || !allowance.left()) return run;
+  }
+}
+
 // Whether they are edges of which no more than two meet anywhere, so that there are mitres but no patches.
 bool meet_in_pairs(ENTITY_LIST const& entities) {
   std::vector<VERTEX const*> ends;
@@ -163,6 +200,14 @@ class one_network {
     bool const is_all = network_.iteration_count() == request_.entities.iteration_count();
     return is_all ? request_.as_asked : record_run([&] { fix_(network_); });
   }
+
+  bool has_blends_that_only_touch() const {
+    if (tried.told.code() != BL_MITRE_AWRY) return false;
+    ENTITY_LIST part;
+    find_joined_part(network_.first(), part, network_);
+    return part.iteration_count() < network_.iteration_count();
+  }
+  run_record run_apart() { return fix_parts_in_turn(network_, find_joined_part, tried.allowance, fix_); }
 
   // What a blend finds out serves its neighbours, so it can matter where a network is begun.
   bool has_several_blends() const { return network_.iteration_count() > 1; }
@@ -189,6 +234,7 @@ class one_network {
 
 constexpr way<one_network> ways_to_fix_a_network[] = {
     {"together", always, &one_network::run_together, tells_its_error},
+    {"apart where they only touch", &one_network::has_blends_that_only_touch, &one_network::run_apart},
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
@@ -388,12 +434,7 @@ bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& fail
 }
 
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix) {
-  order_of_parts order(network, find_sequence);
-  while (true) {
-    progress made;
-    run_record const run = record_run([&] { fix_in_parts(order.entities(), find_sequence, fix, made); });
-    if (run.result.ok() || !order.move(made.latest) || !allowance.left()) return run;
-  }
+  return fix_parts_in_turn(network, find_sequence, allowance, fix);
 }
 
 outcome fix_by_networks(failed_request const& request) {
