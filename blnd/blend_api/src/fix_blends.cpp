@@ -338,7 +338,7 @@ class marked_blends {
   }
 
   bool are_past_notches() const {
-    return may_reshape_ && mitres_may_be_ridges() && is_solid_body(body_) && run_on_past_notches(entities_);
+    return may_reshape_ && mitres_may_be_ridges() && run_on_past_notches(entities_) && is_solid_body(body_);
   }
   run_record run_up_to_notches() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };

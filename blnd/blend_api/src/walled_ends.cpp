@@ -116,8 +116,8 @@ std::optional<lost_disc_end> disc_end_lost_at(COEDGE const* upright, EDGE const*
   EDGE const* const edge = upright->edge();
   if (!upright->partner() || !is_linear_edge(edge)) return std::nullopt;
   FACE const *const own = upright->face(), *const other = upright->partner()->face();
-  if (!is_disc_wall(own, edge->mid_pos(), is_convex) || !is_disc_wall(other, edge->mid_pos(), is_convex) ||
-      blend_edge_convexity(edge) != wanted)
+  if (!is_CONE(other->geometry()) || !is_disc_wall(own, edge->mid_pos(), is_convex) ||
+      !is_disc_wall(other, edge->mid_pos(), is_convex) || blend_edge_convexity(edge) != wanted)
     return std::nullopt;
 
   QELunit_vector const axis = base_of(own).normal;
