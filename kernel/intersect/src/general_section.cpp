@@ -264,30 +264,7 @@ class general_intersector {
     if (!pair_.touching(*turn)) return seed_near_miss(*turn, form);
     turn->tangent = form.weak;
     if (follow_contact(*turn)) return;
-    if (tracer_.bring_within_bounds(*turn)) tracer_.add_terminator(lowest_place(*turn, form));
-  }
-
-  // Where a valley is so level that the slope grows with the cube of the distance, Newton's method stops early. Then
-  // the cube root is followed to zero.
-  pair_place lowest_place(pair_place at, gap_form const& form) const {
-    constexpr double first_span = 0.02, last_span = 1e-3;  // Of the local scale.
-    constexpr double most_linear = 4.0;
-    if (std::fabs(form.weak_bend) > 1e-3 * std::fabs(form.strong_bend)) return at;
-    for (double span = first_span * form.scale; span >= last_span * form.scale; span *= 0.3) {
-      double root[2];
-      for (double const sense : {-1.0, 1.0}) {
-        std::optional<pair_place> const beside =
-            pair_.valley_floor(at, at.point + (sense * span) * form.weak, form.weak);
-        if (!beside || beside->sine() < most_linear * std::fabs(form.weak_bend) * span) return at;
-        root[sense > 0.0] = std::cbrt(dot(beside->crossing(), cross(beside->foot[0].normal, form.weak)));
-      }
-      if (!(root[0] * root[1] < 0.0)) return at;
-      double const shift = span * (root[0] + root[1]) / (root[0] - root[1]);
-      std::optional<pair_place> const lower = pair_.valley_floor(at, at.point + shift * form.weak, form.weak);
-      if (!lower) return at;
-      at = *lower;
-    }
-    return at;
+    if (tracer_.bring_within_bounds(*turn)) tracer_.add_terminator(*turn);
   }
 
   // True if the surfaces touch along a curve through the point.

@@ -218,7 +218,42 @@ std::optional<pair_place> offset_pair::nearest_crossing(pair_place const& near) 
   return found || !on_both ? found : between_feet;
 }
 
+// Where a valley is so level that the slope grows with the cube of the distance, Newton's method stops early. Then the
+// cube root is followed to zero.
+pair_place offset_pair::lowest_place(pair_place at) const {
+  constexpr double first_span = 0.02, last_span = 1e-3;  // Of the local scale.
+  constexpr double level_ratio = 1e-3, settled = 1e-4;
+  gap_form const bends = form(at);
+  if (std::fabs(bends.weak_bend) > level_ratio * std::fabs(bends.strong_bend)) return at;
+  // Along the valley.
+  auto const slope_of = [](pair_place const& floor) {
+    return dot(floor.crossing(), cross(floor.foot[0].normal, floor.tangent));
+  };
+  std::optional<pair_place> const floor = valley_floor(at, at.point, bends.weak);
+  double span = first_span * bends.scale;
+  if (!floor || std::fabs(slope_of(*floor)) <= settled * span * std::fabs(bends.weak_bend)) return at;
+  for (; span >= last_span * bends.scale; span *= 0.3) {
+    double root[2];
+    for (double const sense : {-1.0, 1.0}) {
+      std::optional<pair_place> const beside = valley_floor(at, at.point + (sense * span) * bends.weak, bends.weak);
+      if (!beside) return at;
+      root[sense > 0.0] = std::cbrt(slope_of(*beside));
+    }
+    if (!(root[0] * root[1] < 0.0)) return at;
+    double const shift = span * (root[0] + root[1]) / (root[0] - root[1]);
+    std::optional<pair_place> const lower = valley_floor(at, at.point + shift * bends.weak, bends.weak);
+    if (!lower) return at;
+    at = *lower;
+  }
+  return at;
+}
+
 std::optional<pair_place> offset_pair::turning_point(pair_place const& near, double reach) const {
+  std::optional<pair_place> const found = settled_turn(near, reach);
+  return found && !parametric_[0] && !parametric_[1] && touching(*found) ? lowest_place(*found) : found;
+}
+
+std::optional<pair_place> offset_pair::settled_turn(pair_place const& near, double reach) const {
   constexpr double resting_move = 1e-10;
   pair_place at = near;
   std::optional<pair_place> best;

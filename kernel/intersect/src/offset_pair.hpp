@@ -80,6 +80,8 @@ class offset_pair {
   void project(int side, pair_foot& foot, QELposition const& point) const;
   void slide(int side, pair_foot& foot, QELposition const& point) const;
   void follow(int side, pair_foot& foot, QELposition const& point) const;
+  std::optional<pair_place> settled_turn(pair_place const& near, double reach) const;
+  pair_place lowest_place(pair_place at) const;
   std::optional<pair_place> settle(pair_place at, QELposition const& estimate, QELunit_vector plane_normal,
                                    int max_iterations) const;
 

@@ -328,6 +328,21 @@ TEST(SurfaceSurface, NeedsNoBoxAndSharesTerminators) {
   EXPECT_TRUE(loops->cur->periodic());
 }
 
+// They part so slowly there that the point is not to be had from where their normals are parallel.
+TEST(SurfaceSurface, RoundsTouchWhereTheirEdgesDo) {
+  for (double const radius : {0.5, 3.0, 10.0, 12.5}) {
+    surf_surf_list const loops =
+        int_surf_surf(*tube({2.5, 0, radius}, y_axis, radius), *ring({0, 0, 0.5}, z_axis, 2.5, 0.5), region);
+    ASSERT_TRUE(loops && loops->start_term) << radius;
+    bool found = false;
+    for (surf_surf_int const& loop : records_of(loops)) {
+      for (auto const& term : {loop.start_term, loop.end_term})
+        found = found || (term && term->term_pos == QELposition(2.5, 0, 0));
+    }
+    EXPECT_TRUE(found) << radius;
+  }
+}
+
 TEST(SurfaceSurface, EndsAtTheTerminatorsGiven) {
   QELposition const given(2e-7, -1, 0);
   help_point const help[] = {{given, {QELnull, QELnull}, {QELnull, QELnull}, help_terminator}};
