@@ -83,6 +83,8 @@ bool runs_into_touching_wall(VERTEX const* vertex, EDGE const* edge) {
   if (!blends_may_run_out_together() || !edge->geometry()) return false;
   COEDGE const* const own = coedge_leaving(edge, vertex);
   if (!own || !own->partner()) return false;
+  // The mitre of two fillets may come smoothly up to the edge on which their balls rest. No wall stands there.
+  if (edge->start() != edge->end() && blend_edge_convexity(edge) != concave_edge_class) return false;
   auto const narrows_to = [&](COEDGE const* foot, bool on_left) {
     if (!foot->edge()->geometry() || blend_edge_convexity(foot->edge()) != blend_edge_convexity(edge)) return false;
     // Unless the edge goes right round, the blends beside it have to close the gap.
