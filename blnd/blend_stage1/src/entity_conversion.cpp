@@ -137,7 +137,8 @@ class ball_search {
   plane section_;
   QELunit_vector spine_dir_ = null_unitvec;
   left_and_right<search_side> sides_;
-  std::vector<QELposition> passed_;  // Where the section leaves the faces that could not hold the ball.
+  std::vector<QELposition> passed_;   // Where the section leaves the faces that could not hold the ball.
+  bool pokes_out_at_a_foot_ = false;  // The ball lies on a smooth edge beyond which the body flares out.
   left_and_right<ENTITY*> result_;
   QELposition result_centre_;
   bool result_is_on_smooth_exit_ = false;
@@ -298,6 +299,9 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
     own.excluded = own.edge();
     own.start = own.exit->int_point;
     passed_.push_back(own.start);
+    if (ball.on[side] == own.edge() && bl_edge_mid_smooth(own.edge()) &&
+        bend_towards_ball(att_, beyond, own.start) < -QELresmch)
+      pokes_out_at_a_foot_ = true;
     return roll::failed;
   }
   ball.on[side] = next;
@@ -474,8 +478,9 @@ void ball_search::search(int depth) {
 
   left_and_right<FACE*> const faces{att_->left_face(), att_->right_face()};
   left_and_right<bool> failed;
+  pokes_out_at_a_foot_ = false;
   roll_over_both(ball, failed);
-  record(ball);
+  if (!pokes_out_at_a_foot_) record(ball);
   if (failed.left) {
     if (COEDGE const* beyond = coedge_beyond(left_side)) set_face(left_side, beyond->face());
     sides_.left.circle.reset();

@@ -272,13 +272,16 @@ support_entity const* touched_support(ATTRIB_FFBLEND const* att, FACE const* fac
 
 }  // namespace
 
-double widest_ball_on(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point) {
+double bend_towards_ball(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point) {
   QELunit_vector const along = coedge_param_dir(coedge, by_sense(coedge, param_on(coedge->edge(), point)));
-  std::unique_ptr<surface> const next = outward_surface(coedge->face());
-  double const bend = next->point_cross(point, along);
-  double const towards_ball = att->convex() ? bend : -bend;
+  double const bend = outward_surface(coedge->face())->point_cross(point, along);
+  return att->convex() ? bend : -bend;
+}
+
+double widest_ball_on(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point) {
   if (!is_convex_kind(att->cvxty()) && !is_concave_kind(att->cvxty())) return 0.0;
-  return towards_ball < QELresmch ? std::numeric_limits<double>::infinity() : 1.0 / towards_ball;
+  double const bend = bend_towards_ball(att, coedge, point);
+  return bend < QELresmch ? std::numeric_limits<double>::infinity() : 1.0 / bend;
 }
 
 bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point, double radius) {

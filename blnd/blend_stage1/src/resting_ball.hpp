@@ -44,6 +44,8 @@ struct facing_supports {
   ellipse const* circle = nullptr;
 };
 
+// How the coedge's face bends across the edge at the point: above 0 if it bends round the ball.
+double bend_towards_ball(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point);
 // The radius up to which the coedge's face lets a ball roll on over the edge at the point: its own if it bends round
 // the ball.
 double widest_ball_on(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point);
