@@ -80,15 +80,22 @@ bool runs_out_at(VERTEX const* vertex, EDGE const* edge) {
 
 // Whether a wall touches that of the edge there: their feet part like the sides of a cusp. The wall cuts the blend off.
 bool runs_into_touching_wall(VERTEX const* vertex, EDGE const* edge) {
+  constexpr double widest_angle = -0.5;  // between the walls' normals, as its cosine
   if (!blends_may_run_out_together() || !edge->geometry()) return false;
   COEDGE const* const own = coedge_leaving(edge, vertex);
   if (!own || !own->partner()) return false;
   // The mitre of two fillets may come smoothly up to the edge on which their balls rest. No wall stands there.
   if (edge->start() != edge->end() && blend_edge_convexity(edge) != concave_edge_class) return false;
   auto const narrows_to = [&](COEDGE const* foot, bool on_left) {
-    if (!foot->edge()->geometry() || blend_edge_convexity(foot->edge()) != blend_edge_convexity(edge)) return false;
+    if (!foot->partner() || !foot->edge()->geometry() ||
+        blend_edge_convexity(foot->edge()) != blend_edge_convexity(edge))
+      return false;
     // Unless the edge goes right round, the blends beside it have to close the gap.
     if (edge->start() != edge->end() && blended(foot->edge())) return false;
+    // The two walls face each other, as nearly as their drafts let them.
+    QELunit_vector const own_wall = on_left ? coedge_end_norm(own->partner()) : coedge_start_norm(own);
+    QELunit_vector const other_wall = on_left ? coedge_start_norm(foot->partner()) : coedge_end_norm(foot->partner());
+    if (dot(own_wall, other_wall) > widest_angle) return false;
     QELunit_vector const along = coedge_start_dir(own);
     if (!parallel(on_left ? -coedge_end_dir(foot) : coedge_start_dir(foot), along)) return false;
     QELvector const bend = (on_left ? coedge_end_curv(foot) : coedge_start_curv(foot)) - coedge_start_curv(own);
