@@ -97,9 +97,9 @@ class plate_equations {
       for (; exponent > 0; --exponent) product *= value;
       return product;
     };
-    auto const [in_u, in_v] = std::pair(domain.range().u_range(), domain.range().v_range());
+    QELinterval const in_u = domain.range().u_range(), in_v = domain.range().v_range();
     for (int side = 0; side < sides; side += step) {
-      auto const [cosine, sine] = domain.outward(side);
+      double const cosine = domain.outward(side).du, sine = domain.outward(side).dv;
       auto const over_range = [&](auto const& f) {
         auto const along_v = [&](double u) {
           return gauss_integral([&](double v) { return f(cosine * u - sine * v, sine * u + cosine * v); },
