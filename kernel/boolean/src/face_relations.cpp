@@ -4,8 +4,9 @@
 #include <optional>
 
 #include "kernel/base/messages/boolean.hpp"
-#include "kernel/geometry/surface.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/face_domain.hpp"
 
 namespace qel {
@@ -48,12 +49,18 @@ leaves leaves_at(QELposition const& point, QELunit_vector const& direction, flan
   return found;
 }
 
-face_body_rel coincidence_of(FACE const* own, FACE const* other) {
-  surface const& first = own->geometry()->equation();
-  surface const& second = other->geometry()->equation();
-  if (same_surfaces(first, own->sense(), second, other->sense())) return face_body_symmetric;
-  if (same_surfaces(first, own->sense(), second, !other->sense())) return face_body_antisymmetric;
-  return face_body_unknown;
+// Planes that lean by a rounding error of their bodies' figures are apart only far out.
+bool are_one_plane_between(FACE const* own, FACE const* other) {
+  auto const& first = as<plane>(own->geometry()->equation());
+  auto const& second = as<plane>(other->geometry()->equation());
+  if (!biparallel(first.normal, second.normal, tangent_angle)) return false;
+  QELbox const common = get_face_box(own) & enlarge_box(get_face_box(other), QELresabs);
+  if (common.empty() || !common.finite()) return false;
+  for (int i = 0; i < QELbox::corner_count; ++i) {
+    QELposition const foot = first.find_foot(common.corner(i)).point;
+    if (std::fabs(second.signed_distance(foot)) > QELresabs) return false;
+  }
+  return true;
 }
 
 face_body_rel tangent_relation(leaf const& own, leaf const& other) {
@@ -89,6 +96,16 @@ face_body_rel relation_of(leaf const& own, leaves const& other, QELunit_vector c
 }
 
 }  // namespace
+
+face_body_rel coincidence_of(FACE const* own, FACE const* other) {
+  surface const& first = own->geometry()->equation();
+  surface const& second = other->geometry()->equation();
+  if (same_surfaces(first, own->sense(), second, other->sense())) return face_body_symmetric;
+  if (same_surfaces(first, own->sense(), second, !other->sense())) return face_body_antisymmetric;
+  if (!SUR_is_plane(first) || !SUR_is_plane(second) || !are_one_plane_between(own, other)) return face_body_unknown;
+  bool const face_alike = dot(as<plane>(first).normal, as<plane>(second).normal) > 0.0;
+  return face_alike == (own->sense() == other->sense()) ? face_body_symmetric : face_body_antisymmetric;
+}
 
 std::array<std::array<face_body_rel, 2>, 2> relations_across(QELposition const& point, QELunit_vector const& direction,
                                                              std::array<flanks, 2> const& bodies) {

@@ -18,6 +18,10 @@ struct flank {
 // To the left of the curve, and to its right.
 using flanks = std::array<flank, 2>;
 
+// Whether two faces share one surface, facing the same way or opposite ways, and otherwise `face_body_unknown`. Planes
+// count as one if they are where both faces are, though they part farther out.
+face_body_rel coincidence_of(FACE const* own, FACE const* other);
+
 // At a point of a curve that lies on two bodies, the relation of each flank of each to the other body.
 std::array<std::array<face_body_rel, 2>, 2> relations_across(QELposition const& point, QELunit_vector const& direction,
                                                              std::array<flanks, 2> const& bodies);

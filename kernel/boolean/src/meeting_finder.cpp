@@ -10,6 +10,7 @@
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/boolean/src/contact.hpp"
+#include "kernel/boolean/src/face_relations.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -352,7 +353,7 @@ void meeting_finder::add_face_arcs(face_pair const& pair) {
   surface const& blank = surface_of(pair.blank);
   bool const has_no_nodes = sketch_.nodes_on(pair.tool).empty() || sketch_.nodes_on(pair.blank).empty();
   if (has_no_nodes && SUR_is_plane(tool) && SUR_is_plane(blank)) return;
-  if (same_surfaces(tool, FORWARD, blank, FORWARD) || same_surfaces(tool, FORWARD, blank, REVERSED)) return;
+  if (coincidence_of(pair.tool, pair.blank) != face_body_unknown) return;
 
   QELbox const box = enlarge_box(get_face_box(pair.tool), QELresabs) & enlarge_box(get_face_box(pair.blank), QELresabs);
   if (box.empty()) return;

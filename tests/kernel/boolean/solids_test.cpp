@@ -93,6 +93,9 @@ TEST(Boolean, CopesWithCoincidenceAndTangency) {
       {"block 0 0 0 10 10 10; sphere 5 5 5 3; subtract", "sphere 5 5 5 1", 0, 8, 2},
       {"block 0 0 0 10 10 10; sphere 5 5 5 3; subtract", "block 4 4 0 6 6 1", 4, 7, 1},
       {arch, "block -1 0 0.5 2 0.5 2", 0.15075, 15, 1},
+      // Ends that lie on each other, but for the ninth digit of an axis.
+      {rod, "cylinder 0 0 10 0.0000005 0 16 8", 0, 5, 1},
+      {rod, "cylinder 0 0 10 0 0.0000005 16 3", 0, 5, 1},
   };
   long const entities = live_entity_count();
   for (auto const& each : cases) {
