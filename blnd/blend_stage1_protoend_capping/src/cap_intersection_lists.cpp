@@ -183,12 +183,20 @@ void repeat_at_seam(face_face_list& list, curve const& path) {
   QELinterval const range = path.param_range();
   QELposition const seam = path.eval_position(range.start_pt());
   std::vector<face_face_int const*> at_low_end, at_high_end;
+  bool has_left_seam = false;
   for (face_face_int const& crossing : records_of(list)) {
-    if (same_point(crossing.int_point, seam))
-      (crossing.param < range.mid_pt() ? at_low_end : at_high_end).push_back(&crossing);
+    if (!same_point(crossing.int_point, seam)) {
+      has_left_seam = true;
+      at_high_end.clear();
+    } else if (crossing.param > range.mid_pt()) {
+      at_high_end.push_back(&crossing);
+    } else if (!has_left_seam) {
+      at_low_end.push_back(&crossing);
+    }
   }
   if (at_low_end.empty() == at_high_end.empty()) return;
 
+  std::ranges::reverse(at_high_end);  // Each is put before the last.
   for (face_face_int const* crossing : at_high_end.empty() ? at_low_end : at_high_end) {
     face_face_list twin = cap_copy_ff_int(crossing);
     twin->param = at_high_end.empty() ? range.end_pt() : range.start_pt();
