@@ -8,6 +8,7 @@
 
 #include "blnd/blend_stage4/src/blend_trial.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/geometry_holders.hpp"
@@ -258,6 +259,20 @@ bool passes_an_arc(std::vector<asked_blend> const& request, asked_blend const& a
   return (from < range.mid_pt() ? to < range.start_pt() : to > range.end_pt()) && std::ranges::none_of(request, takes);
 }
 
+// An edge that leads on from the end of an arc, inside its circle, ends the blend up to where it is nearest to the
+// centre. A blend that has passed that place takes the rest of the edge, too, and the corner beyond.
+std::optional<QELposition> deepest_place(asked_blend const& asked, EDGE const* next) {
+  curve const& path = asked.path->equation();
+  if (!is_ellipse(&path)) return std::nullopt;
+  auto const& circle = as<ellipse>(path);
+  std::array const ends{edge_start_pos(next), edge_end_pos(next)};
+  QELposition const deepest = closest_point_on_edge(next, circle.centre).position;
+  auto const rules_it_out = [&](QELposition const& end) {
+    return std::abs(dot(end - circle.centre, circle.normal)) > QELresfit || same_point(deepest, end, QELresfit);
+  };
+  return std::ranges::any_of(ends, rules_it_out) ? std::nullopt : std::optional(deepest);
+}
+
 // Where a convex blend has run on below a gap, or a fillet over a rib, it may not take the next edge beyond that, too.
 std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const& request, own_geometry const& own) {
   std::vector<EDGE const*> lost;
@@ -273,6 +288,11 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
         return passes_an_arc(request, asked, edge) && !is_on_body(asked.body, edge_mid_pos(edge), QELresfit);
       };
       if (is_lost_arc && std::ranges::any_of(request, passes)) return edge_mid_pos(edge);
+      VERTEX const* const beyond = own.has(edge->start()) ? edge->end() : edge->start();
+      bool const may_belong_to_another = request.size() > 1 || own.has(beyond) || !beyond->is_lost();
+      std::optional<QELposition> const deepest =
+          may_belong_to_another ? std::nullopt : deepest_place(request.front(), edge);
+      if (deepest && !is_on_body(request.front().body, *deepest, QELresfit)) return deepest;
       continue;
     }
     auto const takes = [&](asked_blend const& asked) {
