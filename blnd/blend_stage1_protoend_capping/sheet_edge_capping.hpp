@@ -16,6 +16,10 @@ class intercept;
 // success.
 bool sheet_cap_coedge(COEDGE* open, bl_continuity continuity, bool convex, BODY* sheet, FACE*& capped_face);
 
+// Where a spring passes an edge of the blank by so little that a cap on the face beyond would have no height, the blend
+// itself reaches that edge, and ends there. False for any other open coedge, which is then left as it is.
+bool cap_on_edge(COEDGE* open, bool convex, BODY* sheet, FACE*& capped_face);
+
 // The coedge before or after this one in its loop, passing over a slit that a cap has left there. May be null.
 COEDGE* find_boundary_coedge(COEDGE* coedge, bool backwards);
 

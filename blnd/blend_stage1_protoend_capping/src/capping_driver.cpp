@@ -376,6 +376,7 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
     show_at_break(capping_break, [&](RenderingObject* drawing) { show_capping_state(drawing, open, sheet); });
     if (passes == 0 && !has_geometry(blend, open->face())) return nullptr;
     require(++passes < max_open_edges, open->start()->position());
+    if (cap_on_edge(open, blend->convex(), sheet, capped_face)) continue;
     if (!cap_directly(open, blend, sheet, capped_face)) cap_from_either_end(open, blend, sheet, capped_face);
   }
   if (COEDGE* open = find_open_coedge(blend, sheet, true))

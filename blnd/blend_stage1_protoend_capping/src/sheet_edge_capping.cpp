@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
@@ -13,6 +14,8 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/edge_lines.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -95,8 +98,12 @@ class closing_edge {
     return curve_ != nullptr;
   }
 
-  // A sheet of one edge, to be imprinted like any other cap; gives its coedge that lies off the blend face.
-  COEDGE* make_cap() {
+  // Takes a curve that is known already. It must run from the one end to the other.
+  void follow(std::unique_ptr<curve> path) { curve_ = std::move(path); }
+
+  // A sheet of one edge, to be imprinted like any other cap; gives its coedge that lies off the blend face. `along` is
+  // the coedge of the blank on which the edge lies, if any, and `way` how that coedge runs with respect to it.
+  COEDGE* make_cap(COEDGE* along = nullptr, tangency way = tang_cross) {
     auto* const edge = new EDGE(end_like(previous_->end()), end_like(next_->start()), make_curve(*curve_));
     auto* const on_blend = new COEDGE(edge, FORWARD);
     auto* const beyond = new COEDGE(edge, REVERSED, on_blend, on_blend);
@@ -106,7 +113,9 @@ class closing_edge {
     new ATT_CAP_INFO(on_blend, face_, /*univex=*/true, /*external=*/false, std::move(image_), 0,
                      corner_after(previous_, edge->start_param()), corner_after(next_->previous(), edge->end_param()),
                      /*sense=*/true);
-    new ATT_CAP_INFO(beyond);
+    new ATT_CAP_INFO(beyond, along ? along->face() : nullptr, /*univex=*/along != nullptr, /*external=*/false, nullptr,
+                     0, make_coi_ffi(beyond, along, way, true), make_coi_ffi(beyond, along, way, false),
+                     /*sense=*/true);
     return beyond;
   }
 
@@ -181,7 +190,64 @@ class closing_edge {
   std::unique_ptr<pcurve> image_;
 };
 
+// The outermost of the open coedges that follow one another without having reached the blank between them.
+COEDGE* outermost_open(COEDGE* open, blend_end end) {
+  COEDGE* outer = open;
+  while (!intercept_at_end(outer, end).coedge()) {
+    COEDGE* const onward = end == at_start ? outer->previous() : outer->next();
+    if (onward == open || !find_intercept_att(onward->edge())) break;
+    outer = onward;
+  }
+  return outer;
+}
+
+// Whether the blend comes down on this edge of the blank, within the resolution, all the way between two of its points.
+bool lies_on_edge(surface const& blend, EDGE const* edge, QELposition const& from, QELposition const& to) {
+  return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double share) {
+    QELposition const point = closest_point_on_edge(edge, interpolate(share, from, to)).position;
+    return same_point(blend.find_foot(point).point, point);
+  });
+}
+
 }  // namespace
+
+bool cap_on_edge(COEDGE* open, bool convex, BODY* sheet, FACE*& capped_face) {
+  COEDGE* const first = outermost_open(open, at_start);
+  COEDGE* const last = outermost_open(open, at_end);
+  COEDGE const* const crossed = intercept_at_end(first, at_start).coedge();
+  COEDGE const* const crossed_again = intercept_at_end(last, at_end).coedge();
+  if (!crossed || !crossed_again || crossed->edge() != crossed_again->edge() || !crossed->partner()) return false;
+  COEDGE* const along = crossed->partner();
+  QELposition const from = first->start()->position(), to = last->end()->position();
+  surface const& blend = open->face()->geometry()->equation();
+  if (!along->edge()->geometry() || same_point(from, to) || !lies_on_edge(blend, along->edge(), from, to)) return false;
+  surf_surf_list line = do_ssi_and_pick_reqd_piece(open->face(), along->face(), from, true);
+  if (!line) return false;
+
+  std::unique_ptr<curve> path = along->oriented_curve();
+  QELposition const middle = interpolate(0.5, from, to);
+  bool const with_along = path->point_direction(middle) % (to - from) > 0.0;
+  if (!with_along) path->negate();
+  if (path->point_direction(middle) % line->cur->point_direction(middle) < 0.0) line->reverse();
+  line->cur = path->make_copy();
+  line->pcur1 = nullptr;
+  line->pcur2 = nullptr;
+
+  closing_edge edge(open, first->previous(), last->next());
+  edge.follow(std::move(path));
+  // The coedge beyond runs back.
+  COEDGE const* const beyond = edge.make_cap(along, with_along ? tang_against : tang_with);
+  terminate_at(*line, beyond->edge(), at_start);
+  terminate_at(*line, beyond->edge(), at_end);
+  BODY* const cap = beyond->face()->shell()->lump()->body();
+  cap_open_faces const open_faces(open);
+  bool cut_off = false;
+  if (!cap_imprint(cap, sheet, &open_faces, !convex, at_start, true, cut_off)) cap_delete_body(cap);
+  if (!cut_off) return false;
+  capped_face = beyond->partner()->face();
+  new ATTRIB_FACEINT(capped_face, along->face(), std::move(line));
+  return true;
+}
 
 bool sheet_cap_coedge(COEDGE* open, bl_continuity continuity, bool convex, BODY* sheet, FACE*& capped_face) {
   COEDGE* const previous = find_boundary_coedge(open, true);
