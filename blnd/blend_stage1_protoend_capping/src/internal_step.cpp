@@ -96,6 +96,44 @@ void drop_touches(ff_header& header, QELposition const& position) {
   });
 }
 
+EDGE const* followed_edge(COEDGE const* coedge) {
+  for (COEDGE const* side : {coedge, static_cast<COEDGE const*>(coedge->partner())}) {
+    ATT_CAP_INFO const* const record = side ? find_cap_att(side) : nullptr;
+    if (record && record->coi_coedge()) return record->coi_coedge()->edge();
+  }
+  return nullptr;
+}
+
+// Whether the boundary comes to the corner next, and at that vertex merely goes on along a closed edge, which has to
+// start somewhere.
+bool leads_smoothly_to(face_face_int const& corner, face_face_int const& crossing) {
+  if (!crossing.at_vertex() || !corner.at_vertex()) return false;
+  if (crossing.leaving != corner.entering && crossing.entering != corner.leaving) return false;
+  EDGE const* const followed = followed_edge(crossing.entering);
+  return followed && followed->closed() && followed_edge(crossing.leaving) == followed;
+}
+
+// The curve may leave a corner, or come to it, so nearly along the boundary that it still seems to be on that at a
+// vertex close by. It goes on past that one.
+void drop_vertices_beside_corners(ff_header& header, QELposition const& position) {
+  std::vector<face_face_int const*> passed;
+  for (face_face_int* low = header.list.get(); low && low->next; low = low->next.get()) {
+    face_face_int* const high = low->next.get();
+    if (low->before == cont_in && low->after == cont_on && leads_smoothly_to(*high, *low) &&
+        (high->int_point == position || high->after != cont_in)) {
+      high->before = cont_in;
+      passed.push_back(low);
+    } else if (high->after == cont_in && high->before == cont_on && leads_smoothly_to(*low, *high) &&
+               (low->int_point == position || low->before != cont_in)) {
+      low->after = cont_in;
+      passed.push_back(high);
+    }
+  }
+  if (passed.empty()) return;
+  erase_records_if(header.list,
+                   [&](face_face_int const& crossing) { return std::ranges::count(passed, &crossing) > 0; });
+}
+
 class internal_step {
  public:
   explicit internal_step(int_state* state)
@@ -299,6 +337,10 @@ class internal_step {
       drop_passed_touches();
     }
     if (kind_ == int_state_on_blank) drop_touches_with_boundaries();
+    if (kind_ == int_state_on_blend) {
+      for (ff_header& header : records_of(lists_[int_sheet_on_second].headers))
+        drop_vertices_beside_corners(header, state_->position());
+    }
     bool ambiguous = false;
     cap_find_ffis(state_->position(), among_crossings(start_param()), path(), chosen_.direction, lists_, ambiguous,
                   end_tolerance_);
