@@ -181,7 +181,7 @@ class one_fix {
   run_record run_with_tried_sections() { return run_stages_with(pre_process_); }
 
   bool has_misplaced_chain() const {
-    return has_chain_on_far_edge_ && tried.told.code() == BOOL_INCONSISTENT_RELATIONS;
+    return has_chain_on_far_edge_ && is_one_of(tried.told.code(), {BOOL_INCONSISTENT_RELATIONS, TVX_CAP_COMPLEX});
   }
   run_record run_with_own_balls() {
     far_edge_chains const none;
@@ -285,7 +285,7 @@ class one_fix {
 constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
-    {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls},
+    {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
