@@ -205,7 +205,8 @@ COEDGE* outermost_open(COEDGE* open, blend_end end) {
 bool lies_on_edge(surface const& blend, EDGE const* edge, QELposition const& from, QELposition const& to) {
   return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double share) {
     QELposition const point = closest_point_on_edge(edge, interpolate(share, from, to)).position;
-    return same_point(blend.find_foot(point).point, point);
+    // Across a hole, the nearest point may be one of the two again.
+    return !same_point(point, from) && !same_point(point, to) && same_point(blend.find_foot(point).point, point);
   });
 }
 
