@@ -1111,6 +1111,9 @@ inline bool tangent_springs_may_never_cross() { return version_at_least(15, 0, 0
 // The springs of a mitre cross in the box of their edge, widened by the resolution.
 inline bool boxes_round_edges_have_a_margin() { return version_at_least(15, 0, 0); }
 
+// Springs meet in a mitre though something that stands on the support, beyond it, divides one of them more than once.
+inline bool mitres_pass_what_divides_a_spring() { return version_at_least(17, 0, 0); }
+
 // Springs that are endless lines are crossed in a box around the body.
 inline bool endless_springs_cross_near_the_body() { return version_at_least(14, 0, 0); }
 

@@ -104,8 +104,10 @@ class coedge_stitch {
     }
   }
 
-  // Each end that lies on the boundary of the face must lie in one corner of it.
+  // Each end that lies on the boundary of the face must lie in one corner of it. An edge can be stitched only once: the
+  // cap may not lie on the sheet with both its sides.
   bool possible() const {
+    if (partner_->partner() != coedge_) return false;
     COEDGE const* coincident = info_->coi_coedge();
     if (coincident && !coincident->partner()) return false;
     return std::ranges::all_of(std::array{at_start, at_end}, [&](blend_end end) {

@@ -1,6 +1,8 @@
 #include "blnd/blend_stage1_protoend_mitring/src/shared_face_positions.hpp"
 
+#include <algorithm>
 #include <optional>
+#include <vector>
 
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
@@ -54,11 +56,18 @@ class spring_stretch {
   std::unique_ptr<curve> support_spring_;
 };
 
-COEDGE* neighbour_on_spring(COEDGE const* coedge) {
-  for (COEDGE* neighbour : {coedge->previous(), coedge->next()}) {
-    if (segment_kinds::runs_along(find_seg_attrib(neighbour))) return neighbour;
+// The coedges of a spring, from the one at the mitred corner on. Something that stands on the support, however far away,
+// divides it with a side cap.
+std::vector<COEDGE*> stretches_from(COEDGE* corner) {
+  auto const on_spring = [](COEDGE const* coedge) { return segment_kinds::runs_along(find_seg_attrib(coedge)); };
+  bool const backwards = on_spring(corner->previous());
+  std::vector<COEDGE*> stretches{corner};
+  auto const beyond = [&] { return backwards ? stretches.back()->previous() : stretches.back()->next(); };
+  while (on_spring(beyond()) && beyond() != corner) {
+    stretches.push_back(beyond());
+    if (!mitres_pass_what_divides_a_spring()) break;
   }
-  return nullptr;
+  return stretches;
 }
 
 QELbox box_beside(EDGE const* edge) {
@@ -71,25 +80,25 @@ class spring_crossing_search {
       : own_(own), other_(other), vertex_pos_(vertex_pos), gate_(gate) {}
 
   std::optional<QELposition> within_springs() {
-    COEDGE *const own_next = neighbour_on_spring(own_.spring), *const other_next = neighbour_on_spring(other_.spring);
-    std::pair<COEDGE*, COEDGE*> const pairs[] = {
-        {own_.spring, other_.spring}, {own_next, other_.spring}, {own_.spring, other_next}, {own_next, other_next}};
+    std::vector<COEDGE*> const own = stretches_from(own_.spring), other = stretches_from(other_.spring);
     std::optional<QELposition> nearest, fallback;
-    std::pair<COEDGE*, COEDGE*> crossed;
-    for (auto const& [own, other] : pairs) {
-      if (!own || !other) continue;
-      std::optional<QELposition> outside;
-      if (auto const found = cross_within(spring_stretch(own_, own), spring_stretch(other_, other), outside)) {
+    std::size_t own_crossed = 0, other_crossed = 0;
+    for (std::size_t j = 0; j < other.size(); ++j) {
+      for (std::size_t i = 0; i < own.size(); ++i) {
+        std::optional<QELposition> outside;
+        auto const found = cross_within(spring_stretch(own_, own[i]), spring_stretch(other_, other[j]), outside);
         // A straight spring may cross a round one once more, behind the vertex.
-        if (!nearest || distance(*found, vertex_pos_) < distance(*nearest, vertex_pos_) - QELresabs) {
+        if (found &&
+            (!nearest || distance(*found, vertex_pos_) < distance(*nearest, vertex_pos_) - QELresabs)) {
           nearest = found;
-          crossed = {own, other};
+          own_crossed = i;
+          other_crossed = j;
         }
+        if (i == 0 && j == 0) fallback = outside;
       }
-      if (own == own_.spring && other == other_.spring) fallback = outside;
     }
     if (!nearest) return fallback;
-    return step_to(own_, crossed.first) && step_to(other_, crossed.second) ? nearest : std::nullopt;
+    return step_to(own_, own, own_crossed) && step_to(other_, other, other_crossed) ? nearest : std::nullopt;
   }
 
   std::optional<QELposition> anywhere() const {
@@ -138,9 +147,10 @@ class spring_crossing_search {
     if (!held || distance_sq(point, vertex_pos_) < distance_sq(*held, vertex_pos_)) held = point;
   }
 
-  // Drops the coedge at the corner when the crossing lies on the one beyond it.
-  static bool step_to(mitre_flank& flank, COEDGE* coedge) {
-    return coedge == flank.spring || delete_sheet_coedge(std::exchange(flank.spring, coedge));
+  // Drops the coedges between the corner and the one that holds the crossing.
+  static bool step_to(mitre_flank& flank, std::vector<COEDGE*> const& stretches, std::size_t crossed) {
+    flank.spring = stretches[crossed];
+    return std::all_of(stretches.begin(), stretches.begin() + crossed, delete_sheet_coedge);
   }
 
   std::optional<QELposition> cross_within(spring_stretch const& a, spring_stretch const& b,
