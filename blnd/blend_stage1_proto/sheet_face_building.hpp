@@ -18,7 +18,8 @@ ENTITY_LIST new_build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet,
                                                 bool open_at_end, bool mitre_at_start, bool mitre_at_end,
                                                 ENTITY_LIST& del_list);
 
-// Joins those springs that were left apart for the mitres, once these have been made.
+// Two springs that touch are left apart while a mitre may still move the end of one, and joined once all are made.
+bool mitres_are_to_come();
 void join_touching_springs(BODY* sheet);
 
 // Notes that one end of the face is to be stitched to a coedge of the sheet or, if it is pointy, to that coedge's start

@@ -154,14 +154,6 @@ ENTITY_LIST finish_faces(ffsegment* segment, BODY* sheet, bool has_rel_coedge) {
   return faces;
 }
 
-bool mitres_are_to_come() {
-  blend_graph const* const graph = blnd_process_graphs.on() ? current_blend_graph() : nullptr;
-  for (blend_node const* node = graph ? graph->nodes : nullptr; node; node = node->next) {
-    if (node->kind == bl_node_mitre) return true;
-  }
-  return false;
-}
-
 void trace_leaving(ENTITY_LIST const& faces) {
   if (!nblend_module_header.at_least(20)) return;
   orvo_printf("\nLeaving new_build_sheet_face_from_ffsegment%s",
@@ -198,6 +190,14 @@ ENTITY_LIST new_build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet,
   ENTITY_LIST faces = finish_faces(segment, sheet, start_rel_coedge || end_rel_coedge);
   trace_leaving(faces);
   return faces;
+}
+
+bool mitres_are_to_come() {
+  blend_graph const* const graph = blnd_process_graphs.on() ? current_blend_graph() : nullptr;
+  for (blend_node const* node = graph ? graph->nodes : nullptr; node; node = node->next) {
+    if (node->kind == bl_node_mitre) return true;
+  }
+  return false;
 }
 
 void join_touching_springs(BODY* sheet) {

@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_proto/sheet_joining.hpp"
 
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/sheet_face_building.hpp"
 #include "blnd/blend_stage1_proto/sheet_primitives.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
@@ -55,10 +57,17 @@ void collapse_onto(COEDGE* kept, COEDGE* going) {
   refit_stray_pcurve(kept);
 }
 
-// Two neighbours of the joint, the one following the other, are joined as well if they coincide.
+bool is_behind_spring(COEDGE const* coedge) {
+  COEDGE const* const front = coedge->partner();
+  return front && segment_kinds::runs_along(find_seg_attrib(front));
+}
+
+// Two neighbours of the joint, the one following the other, are joined as well if they coincide. While there are
+// mitres, springs are left to `join_touching_springs`.
 void zip(COEDGE* arriving, COEDGE* leaving, bool keep_arriving) {
   if (arriving == leaving || arriving->is_lost() || leaving->is_lost() || arriving->next() != leaving) return;
   if (leaving->end() == arriving->start() || !coinc(arriving, leaving)) return;
+  if (is_behind_spring(arriving) && is_behind_spring(leaving) && mitres_are_to_come()) return;
   bridge(leaving, arriving);
   keep_arriving ? collapse_onto(arriving, leaving) : collapse_onto(leaving, arriving);
 }
