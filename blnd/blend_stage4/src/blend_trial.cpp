@@ -186,6 +186,17 @@ std::optional<asked_section> section_beside(asked_blend const& asked, QELpositio
   return section_of(asked, asked.edge_range.clamp(asked.path->equation().foot_param(point, asked.edge_range.mid_pt())));
 }
 
+// Whether the face has the point, or a hole there. `tolerance` is for the first.
+bool spans(FACE const* face, QELposition const& point, double tolerance) {
+  QELposition const nearest = find_cls_ptto_face(point, face);
+  if (distance(nearest, point) < tolerance) return true;
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+    EDGE const* const edge = coedge->edge();
+    return edge->geometry() && closest_point_on_edge(edge, nearest).distance < QELresfit &&
+           is_hole_loop(coedge->loop());
+  });
+}
+
 bool meet_at_an_end(asked_blend const& one, asked_blend const& other) {
   auto const ends_there = [&](APOINT const* end) {
     return end && (other.end_points.start == end || other.end_points.end == end);
@@ -333,7 +344,7 @@ double blend_trial::tolerance() const {
 bool blend_trial::is_in(blend_place const& place) const {
   return changed_.any_near(place.middle, tolerance(), [&](FACE const* face) {
     return lies_on(face->geometry()->equation(), place, tolerance()) &&
-           (!is_ring() || distance(find_cls_ptto_face(place.middle, face), place.middle) < tolerance());
+           (!is_ring() || spans(face, place.middle, tolerance()));
   });
 }
 
