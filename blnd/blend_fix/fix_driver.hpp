@@ -16,6 +16,9 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry = false, bool
 // One run. `tol` is the resolution that the caller asked for, which a retry may have raised QELresabs above.
 void fix_blends_internal(ENTITY_LIST const& ents, int& stage, bool pre_process, double tol);
 
+// After work on the body at a coarser resolution: whatever misses that of the caller becomes tolerant.
+void make_misfits_tolerant(BODY* body);
+
 // The first three stages, one at a time.
 BODY* make_blend_sheet(ENTITY_LIST& attribs);
 BODY* make_blend_wire(BODY* sheet, BODY* blank);

@@ -4,9 +4,13 @@
 
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/messages/boolean.hpp"
+#include "kernel/base/tolerances.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
@@ -24,6 +28,26 @@ void keep_marks_of(ENTITY_LIST const& blended, BODY const* body) {
   }
 }
 
+namespace {
+
+// Where one ball has just passed the far edge of its face, its blend may end beside that of another, and hardly farther
+// from it than the resolution.
+void combine(BODY* tool, BODY* body, bool convex) {
+  constexpr double coarser = 4.0;
+  auto const run = [&] { check_outcome(convex ? api_intersect(tool, body) : api_unite(tool, body)); };
+  outcome const made = bulletin_block(run);
+  if (made.error_number() != BOOL_INCONSISTENT_RELATIONS) return check_outcome(made);
+  outcome const made_coarsely = bulletin_block([&] {
+    tolerance_scope const loose(QELresabs, coarser * QELresabs);
+    run();
+  });
+  check_outcome(made_coarsely.ok() ? made_coarsely : made);
+  make_misfits_tolerant(body);
+  sys_warning(BOOL_TOLERANCE_RAISED);
+}
+
+}  // namespace
+
 void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, fix_some const& fix) {
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
@@ -39,7 +63,7 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
   // The marks of the others stay in the body itself.
   keep_marks_of(left, untouched);
   fix_crossing_blends(untouched, left, convex, fix);
-  check_outcome(convex ? api_intersect(untouched, body) : api_unite(untouched, body));
+  combine(untouched, body, convex);
   if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);
 }
 

@@ -32,25 +32,55 @@ ENTITY_LIST network_of(ENTITY* entity, ENTITY_LIST const& blended) {
   return network;
 }
 
-// Each part that `part_of` finds on a copy of its own.
-void blend_apart(BODY* body, ENTITY_LIST const& blended, ENTITY_LIST (*part_of)(ENTITY*, ENTITY_LIST const&),
-                 blend_maker const& blend) {
+using part_finder = ENTITY_LIST (*)(ENTITY*, ENTITY_LIST const&);
+
+// The first part, and those that meet neither it nor each other.
+ENTITY_LIST parts_clear_of_each_other(ENTITY_LIST const& blended, part_finder part_of) {
+  ENTITY_LIST clear, corners;
+  for (ENTITY* entity : blended) {
+    if (clear.contains(entity)) continue;
+    ENTITY_LIST const part = part_of(entity, blended);
+    ENTITY_LIST ends;
+    for (ENTITY const* member : part) ends.add(vertices_of(member));
+    if (std::ranges::any_of(ends, [&](ENTITY const* end) { return corners.contains(end); })) continue;
+    clear.add(part);
+    corners.add(ends);
+  }
+  return clear;
+}
+
+// Each part that `part_of` finds on a copy of its own. Two that face each other go together first: where a ball has
+// just passed the far edge of its face, the one all but touches the neighbours of the other there, and no longer does
+// so once they have met.
+void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, blend_maker const& blend) {
   scoped_entity<LOP_PROTECTED_LIST> const convex(new LOP_PROTECTED_LIST), concave(new LOP_PROTECTED_LIST);
   for (ENTITY* entity : blended) {
     ENTITY_LIST const part = part_of(entity, blended);
     auto const* const edge = static_cast<EDGE const*>(*std::ranges::find_if(part, is_EDGE));
     (blend_edge_convexity(edge) == convex_edge_class ? convex : concave)->add_ent(entity);
   }
-  auto const blend_first = [&](BODY* copy, ENTITY_LIST const& asked) {
-    ENTITY_LIST const part = part_of(asked.first(), asked);
-    ENTITY_LIST others = asked;
+  auto const leave_out = [](ENTITY_LIST const& part, ENTITY_LIST others) {
     for (ENTITY const* entity : part) others.remove(entity);
     for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
+    return others;
+  };
+  auto const blend_first = [&](BODY* copy, ENTITY_LIST const& asked) {
+    ENTITY_LIST const part = part_of(asked.first(), asked);
+    ENTITY_LIST others = leave_out(part, asked);
     blend(copy, part);
     return others;
   };
-  if (!convex->list().empty()) fix_crossing_blends(body, convex->list(), true, blend_first);
-  if (!concave->list().empty()) fix_crossing_blends(body, concave->list(), false, blend_first);
+  auto const blend_all = [&](ENTITY_LIST const& alike, bool are_convex) {
+    if (alike.empty()) return;
+    fix_crossing_blends(body, alike, are_convex, [&](BODY* copy, ENTITY_LIST const& asked) {
+      ENTITY_LIST const clear = parts_clear_of_each_other(asked, part_of);
+      ENTITY_LIST others = leave_out(clear, asked);
+      fix_crossing_blends(copy, clear, are_convex, blend_first);
+      return others;
+    });
+  };
+  blend_all(convex->list(), true);
+  blend_all(concave->list(), false);
 }
 
 bool is_plain_corner(VERTEX const* vertex, edge_convexity_class kind) {

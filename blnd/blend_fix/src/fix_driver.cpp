@@ -235,17 +235,13 @@ class one_fix {
     return made;
   }
 
-  // Whatever misses the caller's resolution afterwards becomes tolerant.
   void run_at_raised_tolerance(double tolerance) {
     double const asked = QELresabs;
     {
       tolerance_scope const raised(QELresabs, tolerance);
       fix_blends_internal(ents_, stage_, pre_process_, asked);
     }
-    // An edge's ends are sought on its curve at the resolution of the day, as they will be when the body is restored.
-    for (EDGE* edge : edges_of(blank_)) edge->vertex_moved();
-    check_outcome(api_check_edge_errors(ENTITY_LIST(edges_of(blank_)), asked));
-    check_outcome(api_check_vertex_errors(ENTITY_LIST(vertices_of(blank_)), asked));
+    make_misfits_tolerant(blank_);
 
     // What only touched at the raised resolution may cross at the caller's.
     reject_faulty_changes(blank_);
@@ -334,6 +330,13 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
     check_outcome(try_ways(ways_to_fix, request));
   }
   if (limit.reached()) sys_error(VRBLN_BAD_SLICE);
+}
+
+void make_misfits_tolerant(BODY* body) {
+  // An edge's ends are sought on its curve at the resolution of the day, as they will be when the body is restored.
+  for (EDGE* edge : edges_of(body)) edge->vertex_moved();
+  check_outcome(api_check_edge_errors(ENTITY_LIST(edges_of(body)), QELresabs));
+  check_outcome(api_check_vertex_errors(ENTITY_LIST(vertices_of(body)), QELresabs));
 }
 
 void fix_blends_internal(ENTITY_LIST const& ents, int& stage, bool pre_process, double tol) {
