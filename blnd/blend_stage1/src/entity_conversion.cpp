@@ -454,7 +454,7 @@ void ball_search::search(int depth) {
   left_and_right<point_face_containment> within;
   if (!find_ff_spine(att_, t_, ball.centre, within.left, within.right)) return;
   for (blend_side const side : {left_side, right_side}) {
-    if (within[side] == point_inside_face && is_beyond_gap(side, ball.centre)) within[side] = point_outside_face;
+    if (within[side] != point_outside_face && is_beyond_gap(side, ball.centre)) within[side] = point_outside_face;
   }
   if (within.left == point_inside_face && within.right == point_inside_face) {
     if (covers_passed_edge(ball.centre)) return;
