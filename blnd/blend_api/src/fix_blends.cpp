@@ -437,6 +437,18 @@ class marked_blends {
     });
   }
 
+  // As a last way, that would serve wide blends only, and the volume would jump from the size on that needs it.
+  bool come_to_slight_bends_first() const {
+    return !squared_ends::in_force && blends_may_stop_before_other_faces() && come_to_slight_bends(entities_);
+  }
+  run_record run_up_to_slight_bends() {
+    squared_ends const stopped;
+    return attempt([&] {
+      end_at_slight_bends(entities_);
+      fix_to_the_ends(body_, entities_, may_reshape_);
+    });
+  }
+
   // Where a wall bends by so little that the edge there counts as smooth, a blend cannot go on over that without a gap.
   bool lie_on_bent_walls() const { return may_reshape_ && walls_bend_slightly(entities_); }
   run_record run_with_bends_as_edges() {
@@ -506,6 +518,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the wall first", &marked_blends::would_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"up to notches first", &marked_blends::are_past_notches, &marked_blends::run_up_to_notches},
+    {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},

@@ -49,19 +49,28 @@ bool stops_at_edge_end(ATTRIB_FFBLEND const& blend, blend_end end) {
   return stop_angle_at(blend, end) > 0.0 && blend.setback_at(end) < QELresabs;
 }
 
+VERTEX* end_vertex(EDGE const* edge, blend_end end) { return end == at_start ? edge->start() : edge->end(); }
+
+// Whether nothing has been asked for there yet.
+bool is_free_end(ATTRIB_FFBLEND const& blend, blend_end end) {
+  EDGE const* const edge = blend.blended_edge();
+  return edge->start() != edge->end() && stop_angle_at(blend, end) <= 0.0 && !find_vblend_attrib(end_vertex(edge, end));
+}
+
 bool runs_on_between_other_faces(EDGE* edge, blend_end end) {
   EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
   return next && !find_ffblend_attrib(next);
 }
 
-// Whether the face beyond a corner of the other convexity, carried on past the corner, would keep the blend from the
-// middle of the edge. Past a sharper bend that face ends smaller blends, too, and larger ones have no room.
-bool is_left_behind_a_slight_bend(EDGE* edge, blend_end end) {
-  constexpr double slight = 0.1;  // As the sine of the angle.
-  if (!is_linear_edge(edge)) return false;
-  std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
-  if (!contacts) return false;
-  QELposition const middle = interpolate(0.5, contacts->left, contacts->right);
+// Whether no other blend meets this one there, and the wall beyond bends but slightly, towards the blend. Carried on
+// under the edge, it would leave a long wedge of that sharp.
+bool comes_to_a_slight_bend_inwards(ATTRIB_FFBLEND const& blend, blend_end end) {
+  constexpr double slight = 0.0872;  // the sine of 5 degrees
+  EDGE* const edge = blend.blended_edge();
+  VERTEX const* const vertex = end_vertex(edge, end);
+  if (!is_linear_edge(edge) || !is_free_end(blend, end)) return false;
+  if (std::ranges::any_of(edges_around(vertex), [&](EDGE* e) { return e != edge && find_ffblend_attrib(e); }))
+    return false;
   edge_convexity_class const convexity = blend_edge_convexity(edge);
   edge_convexity_class const opposite = convexity == convex_edge_class ? concave_edge_class : convex_edge_class;
   return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
@@ -69,13 +78,8 @@ bool is_left_behind_a_slight_bend(EDGE* edge, blend_end end) {
     if (!own) return false;
     COEDGE const* const wing = (end == at_start) == (side == left_side) ? own->previous() : own->next();
     FACE const* const beyond = face_across(wing);
-    if (!beyond || !is_PLANE(beyond->geometry()) || find_ffblend_attrib(wing->edge()) ||
-        blend_edge_convexity(wing->edge()) != opposite)
-      return false;
-    QELunit_vector const outwards = sg_get_face_normal(beyond, middle);
-    if (cross(outwards, coedge_mid_norm(own)).len() > slight) return false;
-    double const height = dot(middle - wing->edge()->start_pos(), outwards);
-    return convexity == convex_edge_class ? height < 0.0 : height > 0.0;
+    return beyond && is_PLANE(beyond->geometry()) && blend_edge_convexity(wing->edge()) == opposite &&
+           cross(sg_get_face_normal(beyond, vertex->position()), coedge_mid_norm(own)).len() <= slight;
   });
 }
 
@@ -91,10 +95,8 @@ bool comes_to_a_slight_bend(EDGE* edge, VERTEX const* vertex, blend_end end) {
 
 bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
   EDGE* const edge = blend.blended_edge();
-  VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
-  if (edge->start() == edge->end() || stop_angle_at(blend, end) > 0.0 || find_vblend_attrib(vertex)) return false;
-  return runs_on_between_other_faces(edge, end) || is_left_behind_a_slight_bend(edge, end) ||
-         comes_to_a_slight_bend(edge, vertex, end);
+  return is_free_end(blend, end) &&
+         (runs_on_between_other_faces(edge, end) || comes_to_a_slight_bend(edge, end_vertex(edge, end), end));
 }
 
 }  // namespace
@@ -110,5 +112,13 @@ void drop_stops_at_edge_ends(ENTITY_LIST const& blended) {
 bool may_end_square(ENTITY_LIST const& blended) { return !ends_with(blended, ends_square).empty(); }
 
 void end_square(ENTITY_LIST const& blended) { set_stop_angles(ends_with(blended, ends_square), square); }
+
+bool come_to_slight_bends(ENTITY_LIST const& blended) {
+  return !ends_with(blended, comes_to_a_slight_bend_inwards).empty();
+}
+
+void end_at_slight_bends(ENTITY_LIST const& blended) {
+  set_stop_angles(ends_with(blended, comes_to_a_slight_bend_inwards), square);
+}
 
 }  // namespace qel

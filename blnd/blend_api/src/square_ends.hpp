@@ -14,10 +14,14 @@ bool have_stops_at_edge_ends(ENTITY_LIST const& blended);
 void drop_stops_at_edge_ends(ENTITY_LIST const& blended);
 
 // Whether an edge is not blended beyond its end, though no face closes its blend there: it runs on smoothly between two
-// other faces, as the inner edge of a body does whose ends were rounded before; or it bends so little, towards the
-// blend, that the face beyond, carried on under the edge, would leave half of it sharp.
+// other faces, as the inner edge of a body does whose ends were rounded before, or hardly bends.
 bool may_end_square(ENTITY_LIST const& blended);
 // Puts square stops there.
 void end_square(ENTITY_LIST const& blended);
+
+// The same for straight edges that end where their wall bends slightly towards the blend. The face beyond, carried on
+// under the edge, would close the blend, but leave the more of the edge sharp the wider that is, and at last all of it.
+bool come_to_slight_bends(ENTITY_LIST const& blended);
+void end_at_slight_bends(ENTITY_LIST const& blended);
 
 }  // namespace qel
