@@ -56,8 +56,8 @@ class spring_stretch {
   std::unique_ptr<curve> support_spring_;
 };
 
-// The coedges of a spring, from the one at the mitred corner on. Something that stands on the support, however far away,
-// divides it with a side cap.
+// The coedges of a spring, from the one at the mitred corner on. Something that stands on the support, however far
+// away, divides it with a side cap.
 std::vector<COEDGE*> stretches_from(COEDGE* corner) {
   auto const on_spring = [](COEDGE const* coedge) { return segment_kinds::runs_along(find_seg_attrib(coedge)); };
   bool const backwards = on_spring(corner->previous());
@@ -88,8 +88,7 @@ class spring_crossing_search {
         std::optional<QELposition> outside;
         auto const found = cross_within(spring_stretch(own_, own[i]), spring_stretch(other_, other[j]), outside);
         // A straight spring may cross a round one once more, behind the vertex.
-        if (found &&
-            (!nearest || distance(*found, vertex_pos_) < distance(*nearest, vertex_pos_) - QELresabs)) {
+        if (found && (!nearest || distance(*found, vertex_pos_) < distance(*nearest, vertex_pos_) - QELresabs)) {
           nearest = found;
           own_crossed = i;
           other_crossed = j;
