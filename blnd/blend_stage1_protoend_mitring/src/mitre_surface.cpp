@@ -87,12 +87,33 @@ struct planar_corner {
   medial_chord unmoved_chord() const { return {{pos, mean()}, {pos, mean()}}; }
   std::unique_ptr<curve> bisector() const { return std::make_unique<straight>(pos, cross(normal, mean())); }
 
+  // Moves a point of the chord out by the whole length or, where the offsets of the two curves part before, to there.
+  template <class Move>
+  bool move_out(medial_point& point, double offset, Move move) const {
+    constexpr int halvings = 30;
+    if (move(offset, point)) return true;
+    double reached = 0.0, missed = offset;
+    for (int i = 0; i < halvings; ++i) {
+      double const middle = 0.5 * (reached + missed);
+      medial_point tried{pos, mean()};
+      if (move(middle, tried)) {
+        reached = middle;
+        point = tried;
+      } else {
+        missed = middle;
+      }
+    }
+    return reached != 0.0;
+  }
+
   std::unique_ptr<curve> medial_of(straight const& line, ellipse const& circle, bool line_first) const {
     if (!circle.circular() || length * std::fabs(dot(line.direction, normal)) > QELresabs) return nullptr;
     if (same_dir(in, out, 1.0 / length)) return bisector();
     medial_chord chord = unmoved_chord();
-    bool const found_a = get_pos_and_dir_for_strcir(line, circle, line_first, length, chord.a.pos, chord.a.dir);
-    bool const found_b = get_pos_and_dir_for_strcir(line, circle, line_first, -length, chord.b.pos, chord.b.dir);
+    auto const move = [&](double offset, medial_point& point) {
+      return get_pos_and_dir_for_strcir(line, circle, line_first, offset, point.pos, point.dir);
+    };
+    bool const found_a = move_out(chord.a, length, move), found_b = move_out(chord.b, -length, move);
     return found_a || found_b ? chord.conic(parabolic_rho) : nullptr;
   }
 
@@ -104,8 +125,10 @@ struct planar_corner {
       return bisector();
     }
     medial_chord chord = unmoved_chord();
-    bool const found_a = get_pos_and_dir_for_circir(first, second, length, chord.a.pos, chord.a.dir);
-    bool const found_b = get_pos_and_dir_for_circir(first, second, -length, chord.b.pos, chord.b.dir);
+    auto const move = [&](double offset, medial_point& point) {
+      return get_pos_and_dir_for_circir(first, second, offset, point.pos, point.dir);
+    };
+    bool const found_a = move_out(chord.a, length, move), found_b = move_out(chord.b, -length, move);
     if (!found_a && !found_b) return nullptr;
     if (medial_curves_must_turn() && dot(chord.a.dir, chord.b.dir) > 1.0 - QELresnor) return nullptr;
 
