@@ -6,13 +6,14 @@
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/src/imprint.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
 namespace {
 
 // Stronger evidence overrides weaker; equally strong evidence must agree.
-enum class evidence { none, geometry, free_edge, confirmed };
+enum class evidence { none, slight, geometry, free_edge, confirmed };
 
 struct verdict {
   evidence strength = evidence::none;
@@ -26,6 +27,28 @@ struct verdict {
     discard = discard || other.discard;
   }
 };
+
+// Whether the face parts from one of the other body's so slowly that the edge is too short to tell which is in front.
+// They may have crossed beside it, and only seem to do so here.
+bool parts_slowly(FACE const* face, seam const& along, body_side side) {
+  constexpr double short_length = 10.0;  // in QELresfit
+  EDGE const* const edge = along.members.front().edge;
+  double const length = distance(edge->start()->position(), edge->end()->position());
+  if (edge->start() == edge->end() || length > short_length * QELresfit) return false;
+  QELposition const middle = edge_mid_pos(edge);
+  QELunit_vector const normal = sg_get_face_normal(face, middle);
+  for (seam::member const& member : along.members) {
+    if ((&member == &along.members.front()) == (side == blank_side)) continue;
+    for (COEDGE const* coedge : coedges_of(member.edge)) {
+      if (biparallel(normal, sg_get_face_normal(coedge->face(), middle), QELresabs / length)) return true;
+    }
+  }
+  return false;
+}
+
+bool lies_in_other(ATTRIB_INTCOED const* record) {
+  return record->face_rel() == face_body_symmetric || record->face_rel() == face_body_antisymmetric;
+}
 
 class face_selector {
  public:
@@ -67,7 +90,12 @@ class face_selector {
           bool const same_way = coedge->sense() == (free_coedge->sense() != last.reversed);
           vote(coedge->face(), evidence::free_edge, side == tool_side || !same_way);
         } else if (std::optional<bool> const kept = record ? is_kept(record->face_rel(), side, type_) : std::nullopt) {
-          vote(coedge->face(), confirmed ? evidence::confirmed : evidence::geometry, *kept);
+          bool const is_slight = !confirmed && !lies_in_other(record) && parts_slowly(coedge->face(), along, side);
+          vote(coedge->face(),
+               confirmed   ? evidence::confirmed
+               : is_slight ? evidence::slight
+                           : evidence::geometry,
+               *kept);
         }
       }
     }
