@@ -49,6 +49,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/loop_kinds.hpp"
+#include "kernel/topology/mass_properties.hpp"
 
 namespace qel {
 
@@ -278,11 +279,16 @@ class marked_blends {
       for (LUMP const* lump = body_->lump(); lump; lump = lump->next()) ++count;
       return count;
     };
+    double const own_way = all_are(convex_edge_class) ? -1.0 : all_are(concave_edge_class) ? 1.0 : 0.0;
+    bool const can_tell = is_solid_body(body_) && own_way != 0.0;
+    auto const volume = [&] { return can_tell ? body_mass_properties(body_, QELresfit).volume : 0.0; };
     return attempt([&] {
-      int const before = pieces();
+      int const pieces_before = pieces();
+      double const volume_before = volume();
       fix_to_the_ends(body_, entities_, may_reshape_);
-      // Beside a feature, it may also have broken through a wall.
-      if (pieces() > before) bl_sys_error(BL_UNFIN_SHEET);
+      // Beside a feature, it may also have broken through a wall, or closed a pocket.
+      if (pieces() > pieces_before || own_way * (volume() - volume_before) < -QELresfit * volume_before)
+        bl_sys_error(BL_UNFIN_SHEET);
     });
   }
 
@@ -470,6 +476,13 @@ class marked_blends {
 
  private:
   bool walls_can_be_joined() const { return !wall_joints_near(body_, entities_).edges.empty(); }
+
+  bool all_are(edge_convexity_class convexity) const {
+    return std::ranges::all_of(entities_, [&](ENTITY* entity) {
+      EDGE* const edge = entity_cast<EDGE>(entity);
+      return !edge || blend_edge_convexity(edge) == convexity;
+    });
+  }
 
   bool can_be_made_alone(edge_convexity_class convexity) const {
     ENTITY_LIST alike;
