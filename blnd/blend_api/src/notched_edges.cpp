@@ -9,6 +9,7 @@
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
+#include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
@@ -273,7 +274,7 @@ bool end_at_thin_lugs(ENTITY_LIST const& blended) {
     return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
       return std::ranges::any_of(edges_around(vertex), [&](EDGE const* wing) {
         return wing != edge && blend_edge_convexity(wing) == concave_edge_class &&
-               wing->length() < reach_of_blend(edge);
+               wing->length() < reach_of_blend(edge) && !wall_bends_beyond(wing, vertex, edge);
       });
     });
   };

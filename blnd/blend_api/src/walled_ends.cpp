@@ -41,20 +41,14 @@ bool is_plain_wall(FACE const* face, QELposition const& on_face) {
 }
 
 // Whether a face beside the blended edge goes on past the far end of the wing. Otherwise it is the face that ends
-// there, and not the wall. Nor does a wall end that only bends, as above an older chamfer.
-bool goes_on_past(EDGE const* wing, VERTEX const* near_end, EDGE const* edge, QELunit_vector const& inwards) {
-  auto const is_wall = [&](COEDGE const* coedge) {
-    FACE const* const face = face_across(coedge);
-    return face && blend_edge_convexity(coedge->edge()) == concave_edge_class &&
-           dot(sg_get_face_normal(face, coedge_mid_pos(coedge)), inwards) > QELresnor;
-  };
+// there, and not the wall.
+bool goes_on_past(EDGE const* wing, VERTEX const* near_end, EDGE const* edge) {
   return std::ranges::any_of(coedges_of(wing), [&](COEDGE const* coedge) {
     if (!edge->coedge(coedge->face())) return false;
     bool const onwards = coedge->start() == near_end;
     COEDGE const *const first = onwards ? coedge : coedge->previous(), *const second = first->next();
     QELvector const turn = cross(coedge_end_dir(first), coedge_start_dir(second));
-    return !is_wall(onwards ? second : first) &&
-           dot(turn, sg_get_face_normal(coedge->face(), second->start()->position())) < -QELresnor;
+    return dot(turn, sg_get_face_normal(coedge->face(), second->start()->position())) < -QELresnor;
   });
 }
 
@@ -66,7 +60,7 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
   ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
   auto const is_low = [&](EDGE const* wing) {
     return wing != edge && blend_edge_convexity(wing) == concave_edge_class && wing->length() < round->radius() &&
-           goes_on_past(wing, vertex, edge, inwards);
+           goes_on_past(wing, vertex, edge) && !wall_bends_beyond(wing, vertex, edge);
   };
   if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
   for (FACE* face : faces_around(vertex)) {
@@ -164,6 +158,17 @@ std::vector<lost_disc_end> disc_ends_lost_beside(ENTITY_LIST const& blended) {
 }
 
 }  // namespace
+
+bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge) {
+  QELunit_vector const inwards = edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
+  return std::ranges::any_of(coedges_of(wing), [&](COEDGE const* coedge) {
+    if (!edge->coedge(coedge->face())) return false;
+    COEDGE const* const next = coedge->start() == vertex ? coedge->next() : coedge->previous();
+    FACE const* const wall = face_across(next);
+    return wall && blend_edge_convexity(next->edge()) == concave_edge_class &&
+           dot(sg_get_face_normal(wall, coedge_mid_pos(next)), inwards) > QELresnor;
+  });
+}
 
 ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
   EDGE const* const edge = lone_straight_edge(blended);

@@ -12,6 +12,12 @@
 namespace qel {
 
 class BODY;
+class EDGE;
+class VERTEX;
+
+// Whether the wall at the end of a convex edge, which meets a face beside that in the wing, does not end there but goes
+// on in another face that the blend runs into, as below an older chamfer.
+bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge);
 
 // The walls at the ends of a single edge.
 ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended);
