@@ -9,6 +9,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/src/resting_ball.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -72,18 +73,15 @@ bool widens_beyond(EDGE const* edge, FACE const* face) {
   return turns_out(side->previous(), side) || turns_out(side, side->next());
 }
 
-bool share_a_vertex(EDGE const* a, EDGE const* b) {
-  return a->start() == b->start() || a->start() == b->end() || a->end() == b->start() || a->end() == b->end();
-}
-
-// The edge on which the ball rests, if the other support is a face, and that edge lies away from the blended one.
-EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, ATTRIB_FFBLEND const* round) {
+// The edge on which the ball rests, if the other support is a face, and that edge lies away from the blended ones. One
+// at the end of the chain only cuts it off there.
+EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq) {
   support_entity const* const first = ball->support_chain();
   if (!first || !first->next()) return nullptr;
   ENTITY* const one = first->entity;
   ENTITY* const other = first->next()->entity;
   EDGE* const edge = entity_cast<EDGE>(is_EDGE(one) ? one : other);
-  bool const is_far = edge && is_FACE(is_EDGE(one) ? other : one) && !share_a_vertex(edge, round->blended_edge());
+  bool const is_far = edge && is_FACE(is_EDGE(one) ? other : one) && !touches_sequence(edge, seq);
   return is_far ? edge : nullptr;
 }
 
@@ -99,7 +97,7 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq const& seq) {
     if (!is_past_a_face(round)) continue;
     if (!found && !is_past_a_face_at_both_ends(seq)) return nullptr;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
-    EDGE const* const far = ball ? far_edge_of(ball, round) : nullptr;
+    EDGE const* const far = ball ? far_edge_of(ball, seq) : nullptr;
     if (far && !found) {
       found = ball;
     } else if (ball) {
