@@ -832,6 +832,9 @@ inline bool fillets_round_corners_rest_on_near_walls() { return version_at_least
 // touches the other face. Before, it kept to the line of the foot.
 inline bool balls_leave_an_edge_beyond_its_end() { return version_at_least(17, 0, 0); }
 
+// A ball that is past the far corner of a triangular face is refused. Before, it rested on one of the two sides there.
+inline bool tips_of_faces_carry_no_ball() { return version_at_least(17, 0, 0); }
+
 // A spring that is off its face where the other one next changes may roll on to close the end, even if the other one
 // does not.
 inline bool springs_may_roll_on_alone() { return version_at_least(14, 0, 0); }

@@ -800,6 +800,39 @@ bool leaves_a_shaft(ATTRIB_FFBLEND& att) {
   return false;
 }
 
+// The corner opposite the edge, if the face beside it is a triangle with no other corner and each of its edges would
+// carry the ball.
+std::optional<QELposition> far_corner_of(EDGE const* edge, FACE* face) {
+  COEDGE const* const own = edge && !edge->closed() ? edge->coedge(face) : nullptr;
+  if (!own) return std::nullopt;
+  COEDGE const *const after = own->next(), *const before = own->previous();
+  if (after->next() != before || parallel(coedge_end_dir(after), coedge_start_dir(before), QELresfit))
+    return std::nullopt;
+  edge_convexity_class const kind = blend_edge_convexity(edge);
+  if (blend_edge_convexity(after->edge()) != kind || blend_edge_convexity(before->edge()) != kind) return std::nullopt;
+  return coedge_end_pos(after);
+}
+
+// Whether the ball is past the far corner of a triangle. Two edges lead away from there, and whichever it followed, it
+// would leave the other one out. Where it is past two triangles it cuts off the corner between them.
+bool is_past_a_far_corner(ATTRIB_FFBLEND* att) {
+  EDGE const* const edge = att->blended_edge();
+  left_and_right<std::optional<QELposition>> const corner{far_corner_of(edge, att->left_face()),
+                                                          far_corner_of(edge, att->right_face())};
+  for (blend_side const side : {left_side, right_side}) {
+    if (!corner[side]) continue;
+    QELinterval const range = edge->param_range();
+    double const t = closest_point_on_edge(edge, *corner[side]).param;
+    double const play = QELresfit * range.length();
+    if (t < range.start_pt() + play || t > range.end_pt() - play) continue;
+    QELposition centre;
+    left_and_right<point_face_containment> on{point_inside_face, point_inside_face};
+    if (!find_ff_spine(att, t, centre, on.left, on.right) || on[side] != point_outside_face) continue;
+    if (!corner[opposite(side)] || on[opposite(side)] != point_outside_face) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
@@ -825,6 +858,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   if (first == second) return nullptr;
   if (!param && (ends_at_a_foot(*this, first) || ends_at_a_foot(*this, second))) return nullptr;
   if (!param && leaves_a_shaft(*this)) return nullptr;
+  if (tips_of_faces_carry_no_ball() && is_past_a_far_corner(this)) return nullptr;
   ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
   if (!blend) return nullptr;
 
