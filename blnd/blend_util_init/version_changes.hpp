@@ -131,6 +131,10 @@ inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 
 // Before, the opposite order was tried, which makes another body.
 inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); }
 
+// Where convex and concave edges meet, networks of one convexity that would cross on a face between them are made one
+// after the other. Before, in one sheet.
+inline bool crossing_networks_are_made_in_turn() { return version_at_least(17, 0, 0); }
+
 // An edge that is made before those of the other convexity brings along the blends that it meets in a vertex blend at
 // its far end.
 inline bool edges_made_first_bring_their_blends_along() { return version_at_least(10, 0, 0); }

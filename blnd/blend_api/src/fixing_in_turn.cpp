@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <vector>
 
@@ -26,7 +27,10 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/box_tree.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -73,6 +77,13 @@ void find_joined_part(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& aske
       }
     }
   }
+}
+
+// Whether two blends, which reach that far beside their edges, come to the same place on a face between them.
+bool would_cross(EDGE const* first, EDGE const* second, double reach) {
+  std::vector<FACE*> const faces = faces_of(first);
+  auto const is_between = [&](FACE* face) { return std::ranges::count(faces, face) > 0; };
+  return std::ranges::any_of(faces_of(second), is_between) && !plainly_further_apart(first, second, reach - QELresabs);
 }
 
 struct progress {
@@ -431,6 +442,34 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
 
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed) {
   return failed.mitres_missed && meet_in_pairs(network);
+}
+
+bool has_crossing_parts(ENTITY_LIST const& entities) {
+  std::vector<EDGE*> edges;
+  std::vector<double> reaches;
+  std::vector<QELbox> regions;
+  for (ENTITY* entity : entities) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    double const reach = edge ? reach_of_blend(edge) : 0.0;
+    if (!edge || !std::isfinite(reach)) continue;
+    edges.push_back(edge);
+    reaches.push_back(reach);
+    regions.push_back(enlarge_box(get_edge_box(edge), reach));
+  }
+  box_tree const tree(regions);
+  for (int i = 0; i < std::ssize(edges); ++i) {
+    ENTITY_LIST part;
+    for (int const j : tree.overlapping(regions[i])) {
+      if (j <= i || !would_cross(edges[i], edges[j], reaches[i] + reaches[j])) continue;
+      if (part.empty()) find_joined_part(edges[i], part, entities);
+      if (!part.contains(edges[j])) return true;
+    }
+  }
+  return false;
+}
+
+run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
+  return fix_parts_in_turn(entities, find_joined_part, allowance, fix);
 }
 
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix) {

@@ -22,6 +22,11 @@ using blend_fixer = std::function<void(ENTITY_LIST const&)>;
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed);
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix);
 
+// A part is what meets at vertices, on common faces. Others may be so wide that they would cross on a face between
+// them.
+bool has_crossing_parts(ENTITY_LIST const& entities);
+run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix);
+
 // A request that has failed as a whole.
 struct failed_request {
   BODY* body;

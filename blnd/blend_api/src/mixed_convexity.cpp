@@ -220,10 +220,17 @@ bool group_networks_at(VERTEX* vertex, corner_log& log) {
   return true;
 }
 
+// Blends that would cross are made in turn, and meet what the others have left, as in a request for each.
+void fix_group(ENTITY_LIST const& group, int& stage) {
+  auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
+  if (!crossing_networks_are_made_in_turn() || !has_crossing_parts(group)) return fix(group);
+  check_outcome(fix_parts_in_turn(group, retry_allowance(), fix).result);
+}
+
 // Answers the edges of the new faces.
 ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& stage) {
   ENTITY_LIST const old_faces(faces_of(body)), old_edges(edges_of(body));
-  fix_blends(group, stage);
+  fix_group(group, stage);
 
   ENTITY_LIST new_edges;
   for (FACE* face : faces_of(body)) {
