@@ -27,6 +27,7 @@ class edge_track {
   bool is_same_as(edge_track const& other) const;
 
   double place_of(QELposition const& point) const;
+  QELvector direction_at(double place) const { return frame_at(place).along; }
   part part_along(EDGE const* edge) const;
   bool holds(part const& part, double place) const;
   double distance_to(QELposition const& point, part const& part) const;

@@ -221,8 +221,19 @@ class side_of_wall {
 };
 
 // What is between the walls of a notch, if these are extended.
-BODY* space_between_walls(notch const& each) {
+struct walled_space {
+  BODY* body;
+  std::vector<plane> ends;  // of the surroundings, along the track
+};
+
+walled_space space_between_walls(notch const& each) {
   BODY* const space = each.along.make_surroundings(each.place, each.outline, each.reach);
+  QELvector const along = each.along.direction_at(0.5 * (each.place.from + each.place.to));
+  std::vector<plane> ends;
+  for (FACE const* face : faces_of(space)) {
+    plane const& side = as<plane>(face->geometry()->equation());
+    if (biparallel(side.normal, along, QELresnor)) ends.push_back(side);
+  }
   double const extent = get_entity_box(space).diagonal();
   for (FACE const* wall : each.walls) {
     side_of_wall const side(wall, each.is_hole, each.outline.front(), extent);
@@ -231,7 +242,20 @@ BODY* space_between_walls(notch const& each) {
     }
     side.cut(space);
   }
-  return space;
+  return {space, ends};
+}
+
+// A wall that leans may not lead through all that the blend has changed there. Nothing tells where that ends, then.
+void reject_ends_without_wall(walled_space const& space, BODY const* change) {
+  for (FACE const* face : faces_of(change)) {
+    if (!is_PLANE(face->geometry())) continue;
+    plane const& cut = as<plane>(face->geometry()->equation());
+    for (plane const& end : space.ends) {
+      if (biparallel(cut.normal, end.normal, QELresnor) &&
+          std::fabs(dot(cut.root_point - end.root_point, end.normal)) < QELresabs)
+        bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, cut.root_point);
+    }
+  }
 }
 
 BODY* copy_of(BODY* body) {
@@ -244,7 +268,7 @@ BODY* copy_of(BODY* body) {
 // The patch of a hole may not stand out of the body beside that, nor may the patch of a key cut anything else.
 BODY* make_patch(notch const& each, BODY* body) {
   BODY* const patch = each.along.make_patch(each.place, each.outline, each.reach, each.is_hole);
-  BODY* const space = space_between_walls(each);
+  BODY* const space = space_between_walls(each).body;
   place_like(patch, body);
   place_like(space, body);
   BODY* const spill = copy_of(patch);
@@ -295,9 +319,10 @@ void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
   auto const trim = [&](BODY* change) {
     for (notch const& each : notches) {
       if (each.is_hole == are_convex) continue;
-      BODY* const space = space_between_walls(each);
-      place_like(space, body);
-      check_outcome(api_subtract(space, change));
+      walled_space const space = space_between_walls(each);
+      place_like(space.body, body);
+      check_outcome(api_subtract(space.body, change));
+      reject_ends_without_wall(space, change);
     }
   };
   (are_convex ? fix_on_reshaped_copy : fill_on_reshaped_copy)(body, blended, blend, make_whole, trim);
