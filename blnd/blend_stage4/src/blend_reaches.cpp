@@ -273,6 +273,36 @@ std::optional<QELposition> deepest_place(asked_blend const& asked, EDGE const* n
   return std::ranges::any_of(ends, rules_it_out) ? std::nullopt : std::optional(deepest);
 }
 
+// The next wall may lead further in up to its end, and the one beyond it back out. A blend that has passed that corner
+// takes this one along, too, and whatever it leads to.
+bool passes_a_corner(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge,
+                     std::vector<EDGE const*> const& lost) {
+  curve const& path = asked.path->equation();
+  if (!is_ellipse(&path) || !is_convex(asked) || !is_linear_edge(edge) || !edge->start()->is_lost() ||
+      !edge->end()->is_lost())
+    return false;
+  auto const& circle = as<ellipse>(path);
+  auto const distance_in = [&](VERTEX const* vertex) { return distance(vertex->position(), circle.centre); };
+  VERTEX const *corner = edge->start(), *beyond = edge->end();
+  if (distance_in(beyond) < distance_in(corner)) std::swap(corner, beyond);
+  auto const is_in_plane = [&](VERTEX const* vertex) {
+    return std::abs(dot(vertex->position() - circle.centre, circle.normal)) < QELresfit;
+  };
+  if (!is_in_plane(corner) || !is_in_plane(beyond)) return false;
+  auto const leads_on = [&](EDGE const* next) {
+    if (next == edge || !is_linear_edge(next) || (next->start() != corner && next->end() != corner)) return false;
+    QELposition const from = (next->start() == corner ? next->end() : next->start())->position();
+    bool const is_next = std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+      return same_point(path.eval_position(asked.end_param(end)), from);
+    });
+    return is_next && same_point(closest_point_on_edge(next, circle.centre).position, corner->position(), QELresfit);
+  };
+  auto const takes = [&](asked_blend const& other) {
+    return &other != &asked && may_reach(other, beyond->position(), allowance);
+  };
+  return std::ranges::any_of(lost, leads_on) && std::ranges::none_of(request, takes);
+}
+
 // Where a convex blend has run on below a gap, or a fillet over a rib, it may not take the next edge beyond that, too.
 std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const& request, own_geometry const& own) {
   std::vector<EDGE const*> lost;
@@ -297,7 +327,7 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     }
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
-      return may_not_run_on && is_across_a_gap(asked, edge, lost);
+      return may_not_run_on && (is_across_a_gap(asked, edge, lost) || passes_a_corner(request, asked, edge, lost));
     };
     if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
   }
