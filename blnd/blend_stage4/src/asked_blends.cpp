@@ -360,9 +360,12 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
     reject(root);
 }
 
-// Caps may have left out a part of a rim, such as that before an arm on the wall of a hub.
-void reject_sharp_parts(asked_blend const& asked) {
-  if (std::optional<QELposition> const place = part_left_sharp(asked)) reject(*place);
+// Caps may have left out a part of an edge, such as that of a rim before an arm on the wall of a hub.
+void reject_sharp_parts(asked_blend const& asked, changed_edges const& changed) {
+  bool const may_end_sooner = asked.stop_angles.start != 0.0 || asked.stop_angles.end != 0.0 || asked.varies() ||
+                              asked.kind == asked_blend::shape::other;
+  if (!edges_are_blended_in_one_piece() || may_end_sooner) return;
+  if (std::optional<QELposition> const place = part_left_sharp(asked, changed)) reject(*place);
 }
 
 struct change_beyond {
@@ -461,15 +464,14 @@ std::vector<asked_blend> asked_blends::all_under_way() const {
 void asked_blends::reject_unless_made() const {
   if (blends_.empty()) return;
   changed_faces const changed;
+  changed_edges const edges;
   for (asked_blend const& asked : blends_) {
     reject_lost_stops(blends_, asked);
     reject_meeting_stops(asked);
     reject_run_over(blends_, changed, asked);
     reject_unless_made_at(0.5, blends_, changed, asked);
-    if (is_ring(asked)) {
-      if (edges_are_blended_in_one_piece()) reject_sharp_parts(asked);
-      continue;
-    }
+    reject_sharp_parts(asked, edges);
+    if (is_ring(asked)) continue;
     reject_closed_gap(changed, asked);
     for (blend_end const end : {at_start, at_end}) {
       // A wall that leans over the blend leaves the edge there.

@@ -230,6 +230,23 @@ changed_faces::changed_faces() {
   if (faces_.size() > many) tree_ = box_tree(boxes_);
 }
 
+changed_edges::changed_edges() {
+  std::vector<QELbox> boxes;
+  for (ENTITY* entity : entities_changed_in_board()) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge || !edge->geometry() || !edge->coedge()) continue;
+    edges_.push_back(edge);
+    boxes.push_back(get_edge_box(edge));
+  }
+  tree_ = box_tree(boxes);
+}
+
+std::vector<EDGE*> changed_edges::near(QELbox const& region) const {
+  std::vector<EDGE*> found;
+  for (int const index : tree_.overlapping(region, QELresabs)) found.push_back(edges_[index]);
+  return found;
+}
+
 bool is_on_body(BODY const* body, QELposition const& point, double tolerance) {
   std::vector<FACE*> const faces = faces_near(body, box_round(point), tolerance);
   // Most that are asked for were on an edge, and what is left of that is quickly found.
@@ -272,10 +289,16 @@ bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
                              [&](EDGE const* edge) { return closest_point_on_edge(edge, point).distance < QELresabs; });
 }
 
-std::optional<QELposition> part_left_sharp(asked_blend const& asked) {
+std::optional<QELposition> part_left_sharp(asked_blend const& asked, changed_edges const& changed) {
   curve const& path = asked.path->equation();
-  for (EDGE const* edge : sharp_edges_left(asked, path.bound(asked.edge_range))) {
-    if (edge->length() > QELresfit && path.test_point_tol(edge_mid_pos(edge))) return edge_mid_pos(edge);
+  for (EDGE* edge : changed.near(path.bound(asked.edge_range))) {
+    auto const is_beside = [&](blend_side side) {
+      return std::ranges::any_of(faces_of(edge), [&](FACE const* face) { return is_of_support(asked, side, face); });
+    };
+    if (!is_beside(left_side) || !is_beside(right_side) || edge->length() <= QELresfit) continue;
+    QELposition const middle = edge_mid_pos(edge);
+    if (!path.test_point_tol(middle) || bl_edge_mid_smooth(edge)) continue;
+    if (asked.edge_range >> reduce_to_range(asked.edge_range, path.param_period(), path.param(middle))) return middle;
   }
   return std::nullopt;
 }

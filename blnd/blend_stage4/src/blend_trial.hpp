@@ -10,6 +10,7 @@
 
 namespace qel {
 
+class EDGE;
 class FACE;
 
 // The faces that the innermost open board has made or changed.
@@ -36,6 +37,17 @@ class changed_faces {
   box_tree tree_;
 };
 
+// The same of edges.
+class changed_edges {
+ public:
+  changed_edges();
+  std::vector<EDGE*> near(QELbox const& region) const;
+
+ private:
+  std::vector<EDGE*> edges_;
+  box_tree tree_;
+};
+
 bool is_on_body(BODY const* body, QELposition const& point, double tolerance);
 
 // Whether a face of the support's surface has the point.
@@ -44,7 +56,7 @@ bool is_on_support(asked_blend const& asked, blend_side side, QELposition const&
 // Whether the edge is still there. Another may touch it, so its faces tell.
 bool is_left_sharp(asked_blend const& asked, QELposition const& point);
 // A place on a part of the edge that is still there.
-std::optional<QELposition> part_left_sharp(asked_blend const& asked);
+std::optional<QELposition> part_left_sharp(asked_blend const& asked, changed_edges const& changed);
 
 // For a ball that does not fit between the two surfaces, and so has no place there: whether neither a round has come
 // that runs along the edge, nor another blend has taken what lies beside it.
