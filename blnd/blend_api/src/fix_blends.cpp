@@ -240,7 +240,8 @@ class marked_blends {
   }
 
   bool go_round_tight_corners() const {
-    return may_reshape_ && tried.told.code() == BL_BLEND_TOO_BIG && is_solid_body(body_) &&
+    int const code = tried.told.code();
+    return may_reshape_ && (code == BL_BLEND_TOO_BIG || code == BL_CHAMF_ERR) && is_solid_body(body_) &&
            has_tight_corners(entities_);
   }
   run_record run_round_tight_corners() {

@@ -46,7 +46,7 @@ struct tight_corner {
   FACE* wall() const { return on_flat->partner()->face(); }
 };
 
-// The flat face's coedge of an arc at the top or the foot of an upright wall.
+// The flat face's coedge of an arc at the top or the foot of a wall that stands upright, or leans evenly all round.
 COEDGE const* coedge_on_flat(EDGE const* edge) {
   if (!edge->geometry() || edge->closed() || !is_manifold(edge->coedge())) return nullptr;
   if (!CUR_is_ellipse(edge->geometry()->equation())) return nullptr;
@@ -54,10 +54,10 @@ COEDGE const* coedge_on_flat(EDGE const* edge) {
   for (COEDGE const* side : coedges_of(edge)) {
     FACE const *const flat = side->face(), *const wall = side->partner()->face();
     if (!is_PLANE(flat->geometry()) || !is_CONE(wall->geometry())) continue;
-    bool const is_upright = circle.circular() && biparallel(coedge_mid_norm(side), circle.normal, QELresnor) &&
-                            perpendicular(coedge_mid_norm(side->partner()), circle.normal, QELresnor);
+    bool const is_even = circle.circular() && biparallel(coedge_mid_norm(side), circle.normal, QELresnor) &&
+                         biparallel(as<cone>(wall->geometry()->equation()).base.normal, circle.normal, QELresnor);
     QELvector const into_flat = cross(coedge_mid_norm(side), coedge_mid_dir(side));
-    if (is_upright && dot(into_flat, circle.centre - coedge_mid_pos(side)) > 0.0) return side;
+    if (is_even && dot(into_flat, circle.centre - coedge_mid_pos(side)) > 0.0) return side;
   }
   return nullptr;
 }
@@ -73,7 +73,7 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended) {
     auto const goes_on = [&](COEDGE const* beside) {
       return blended.contains(beside->edge()) && chamfer_ranges(beside) == ranges;
     };
-    if (ranges.flat > radius + QELresabs && goes_on(flat->previous()) && goes_on(flat->next()))
+    if (ranges.flat > radius - QELresabs && goes_on(flat->previous()) && goes_on(flat->next()))
       found.push_back({edge, flat, radius, ranges, blend_edge_convexity(edge) == convex_edge_class});
   }
   return found;
@@ -83,14 +83,16 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended) {
 BODY* make_surroundings_of_cone(tight_corner const& corner) {
   constexpr double margin = 0.01;
   double const beside = margin * corner.radius;
-  double const slope = corner.ranges.wall / corner.ranges.flat;
-  double const tip = slope * corner.radius - corner.ranges.wall;
-  auto const cone_at = [&](double radius) { return tip - slope * radius; };
-  BODY* const tool = make_revolved({{{0.0, cone_at(0.0)}},
-                                    {{corner.radius + beside, cone_at(corner.radius + beside)}},
-                                    {{corner.radius + beside, beside}},
-                                    {{0.0, beside}}},
-                                   corner.edge->param_range().length());
+  COEDGE const* const on_wall = corner.on_flat->partner();
+  QELunit_vector const into_wall = normalise(cross(coedge_mid_norm(on_wall), coedge_mid_dir(on_wall)));
+  double const fall = std::abs(dot(into_wall, coedge_mid_norm(corner.on_flat)));
+  double const lean = dot(into_wall, normalise(coedge_mid_pos(on_wall) - corner.centre()));
+  double const inner = corner.radius - corner.ranges.flat, outer = corner.radius + lean * corner.ranges.wall;
+  double const slope = fall * corner.ranges.wall / (outer - inner);
+  auto const cone_at = [&](double radius) { return slope * (inner - radius); };
+  BODY* const tool = make_revolved(
+      {{{0.0, cone_at(0.0)}}, {{outer + beside, cone_at(outer + beside)}}, {{outer + beside, beside}}, {{0.0, beside}}},
+      corner.edge->param_range().length());
   QELposition const centre = corner.centre();
   QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
   QELunit_vector const outwards = corner.is_convex ? normal : -normal;
@@ -117,17 +119,21 @@ std::optional<QELposition> tip_of(tight_corner const& corner) {
 
 // What the corner lacks, as high as its wall.
 BODY* make_tip(tight_corner const& corner) {
-  QELposition const tip = *tip_of(corner);
+  QELposition const centre = corner.centre();
   QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
-  double height = 0.0;
+  double height = 0.0, growth = 1.0;
   for (VERTEX const* vertex : vertices_of(corner.wall())) {
-    double const each = dot(vertex->position() - tip, normal);
-    if (std::abs(each) > std::abs(height)) height = each;
+    QELvector const offset = vertex->position() - centre;
+    double const each = dot(offset, normal);
+    if (std::abs(each) <= std::abs(height)) continue;
+    height = each;
+    growth = cross(offset, normal).len() / corner.radius;
   }
   std::vector<QELposition> corners;
-  for (QELposition const& point : {corner.on_flat->start()->position(), tip, corner.on_flat->end()->position()}) {
+  for (QELposition const& point :
+       {corner.on_flat->start()->position(), *tip_of(corner), corner.on_flat->end()->position()}) {
     corners.push_back(point);
-    corners.push_back(point + height * normal);
+    corners.push_back(centre + growth * (point - centre) + height * normal);
   }
   BODY* const missing = make_hull(corners);
   place_like(missing, get_owning_body(corner.edge));
