@@ -800,16 +800,15 @@ bool leaves_a_shaft(ATTRIB_FFBLEND& att) {
   return false;
 }
 
-// The corner opposite the edge, if the face beside it is a triangle with no other corner and each of its edges would
-// carry the ball.
+// The corner opposite the edge, if the face beside it is a triangle, and the ball could rest on both edges that meet
+// there or on neither.
 std::optional<QELposition> far_corner_of(EDGE const* edge, FACE* face) {
   COEDGE const* const own = edge && !edge->closed() ? edge->coedge(face) : nullptr;
   if (!own) return std::nullopt;
   COEDGE const *const after = own->next(), *const before = own->previous();
   if (after->next() != before || parallel(coedge_end_dir(after), coedge_start_dir(before), QELresfit))
     return std::nullopt;
-  edge_convexity_class const kind = blend_edge_convexity(edge);
-  if (blend_edge_convexity(after->edge()) != kind || blend_edge_convexity(before->edge()) != kind) return std::nullopt;
+  if (blend_edge_convexity(after->edge()) != blend_edge_convexity(before->edge())) return std::nullopt;
   return coedge_end_pos(after);
 }
 
