@@ -326,8 +326,8 @@ bool is_kept_by_caps(lost_spring const& lost, ATT_BL_ENT_ENT const* att) {
     for (COEDGE const* coedge : coedges_of(made)) {
       FACE const* const cap = coedge->partner() ? cap_face_of(coedge->partner()) : nullptr;
       if (!cap || cap == lost.support->entity) continue;
-      if (!is_PLANE(cap->geometry())) return false;
-      QELposition const on_cap = coedge_mid_pos(coedge);
+      if (!is_PLANE(cap->geometry()) && point_in_face(coedge_mid_pos(coedge), cap) == point_outside_face) return false;
+      QELposition const on_cap = cap->geometry()->equation().find_foot(lost.contact).point;
       if (dot(lost.contact - on_cap, sg_get_face_normal(cap, on_cap)) > QELresabs) return false;
     }
   }
