@@ -1407,6 +1407,10 @@ inline bool variable_blends_may_be_replaced() { return version_at_least(15, 0, 0
 // A contact on the boundary of a face touches that face, whether or not the spring goes on inside.
 inline bool boundary_contacts_touch_their_face() { return version_at_least(14, 0, 0); }
 
+// Where a face ends beside the edge only at the two edges that lead away from there, these cut off the round as long as
+// its ball touches the face past the end of the edge. Before, the ball rested on one of them.
+inline bool rounds_pass_the_ends_of_slanting_faces() { return version_at_least(17, 0, 0); }
+
 // A blend that touches one support in a single point may roll on from there.
 inline bool blends_may_roll_on_from_a_point() { return version_at_least(14, 0, 0); }
 

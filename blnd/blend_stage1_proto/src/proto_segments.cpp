@@ -42,9 +42,12 @@
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
+#include "kernel/boolean/edge_intersections.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -186,6 +189,32 @@ class proto_segmenter {
     return false;
   }
 
+  // Whether beside the edge the face ends only at the two edges that lead away from it. They cut off the blend while the
+  // ball touches the face anywhere.
+  bool ends_at_wings_beside_edge(support_face const* support) const {
+    COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
+    if (!rounds_pass_the_ends_of_slanting_faces() || own->face() != support->face() ||
+        !is_PLANE(own->face()->geometry()))
+      return false;
+    return std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double share) {
+      double const t = own->param_range().interpolate(share);
+      QELposition const point = coedge_param_pos(own, t);
+      QELunit_vector const along = coedge_param_dir(own, t);
+      QELvector const inward = cross(coedge_param_norm(own, t), along);
+      bool coincident = false;
+      edge_face_ptr const crossings = face_edges_approx(own->face()).int_with_plane(plane(point, along), coincident);
+      EDGE const* nearest = nullptr;
+      double least = 0.0;
+      for (edge_face_int const& crossing : records_of(crossings)) {
+        double const away = dot(crossing.int_point - point, inward);
+        if (crossing.edge == edge_ || away < QELresabs || (nearest && away > least)) continue;
+        nearest = crossing.edge;
+        least = away;
+      }
+      return nearest && (nearest == own->next()->edge() || nearest == own->previous()->edge());
+    });
+  }
+
   bool is_past_face_beside_edge(support_face const* support) const {
     curve const* const spring = support->point_curve->cur();
     if (!spring || !is_straight(spring)) return false;
@@ -198,7 +227,7 @@ class proto_segmenter {
       double const to = std::min(contact->next()->param(), std::max(ends[0], ends[1]));
       if (to - from > QELresabs && !is_beyond_gap(support, *spring, {from, to})) return false;
     }
-    return touches;
+    return touches && !ends_at_wings_beside_edge(support);
   }
 
   bool is_beyond_gap(support_face const* support, curve const& spring, QELinterval const& stretch) const {
