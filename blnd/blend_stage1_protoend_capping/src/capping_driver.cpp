@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
@@ -107,7 +108,7 @@ plane stop_plane(ATT_BL_SEG const* segment, VERTEX const* vertex, bool convex) {
 // How far a cap may go across the blend.
 enum class cap_reach {
   other_support,
-  other_cap  // The wall beyond a slight bend, extended, cuts off the whole length of the blend on one side.
+  other_cap  // The faces at both ends, extended, meet before they reach one of the supports.
 };
 
 // One search for a cap, from one end of an open coedge.
@@ -307,7 +308,7 @@ void cap_from_either_end(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*
 
 // Closes an end that is still open when the other one has been capped.
 bool cap_up_to_other_cap(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
-  if (!is_ATTRIB_CONST_ROUND(blend)) return false;
+  if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
   for (blend_end const end : {at_start, at_end}) {
     ATTRIB_INTERCEPT* const attrib = find_intercept_att(open->edge());
     if (!attrib) return false;
