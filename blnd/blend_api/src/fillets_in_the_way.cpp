@@ -148,13 +148,16 @@ class fillet_search {
     return last;
   }
 
+  // As far from a boundary as the Boolean needs to tell the ends of the two blends there from each other, in QELresabs.
+  static constexpr double clear = 50.0;
+
   // The parts of a face's boundary on which the contact lies.
   std::vector<COEDGE*> boundary_at(QELposition const& contact, blend_side side) const {
     auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresfit) >> contact; };
     std::vector<COEDGE*> found;
     for (COEDGE* coedge : coedges_near(face_on(side), is_near)) {
       EDGE* const edge = coedge->edge();
-      if (edge != edge_ && edge->geometry() && closest_point_on_edge(edge, contact).distance <= 10.0 * QELresabs)
+      if (edge != edge_ && edge->geometry() && closest_point_on_edge(edge, contact).distance <= 2.0 * clear * QELresabs)
         found.push_back(coedge);
     }
     return found;
@@ -171,7 +174,7 @@ class fillet_search {
         if (same_point(path_.eval_position(exact), path_.eval_position(t), 2.0 * QELresabs)) return exact;
       }
     }
-    double const settled = t + direction * 5.0 * QELresabs / path_.eval_deriv_len(t);
+    double const settled = t + direction * clear * QELresabs / path_.eval_deriv_len(t);
     return is_ring() ? settled : range_.clamp(settled);
   }
 
