@@ -181,7 +181,8 @@ class one_fix {
   run_record run_with_tried_sections() { return run_stages_with(pre_process_); }
 
   bool has_misplaced_chain() const {
-    return has_chain_on_far_edge_ && is_one_of(tried.told.code(), {BOOL_INCONSISTENT_RELATIONS, TVX_CAP_COMPLEX});
+    return has_chain_on_far_edge_ &&
+           is_one_of(tried.told.code(), {BOOL_INCONSISTENT_RELATIONS, TVX_CAP_COMPLEX, TVX_CVXTY_VIOLATION});
   }
   run_record run_with_own_balls() {
     far_edge_chains const none;
