@@ -531,10 +531,12 @@ bool blend_trial::may_excuse(asked_blend const& other) const {
   });
 }
 
-// Each is too wide for the other's edge to be left, so they meet in a ridge, or at an edge that the first has left.
+// Each is too wide for the other's edge to be left, so they meet in a ridge, or at an edge that the first has left. One
+// of the other convexity rests on this one instead.
 bool blend_trial::crosses_another() const {
   return std::ranges::any_of(request_, [&](asked_blend const& other) {
-    return !meet_at_an_end(asked_, other) && covers_this(other) && is_over(other);
+    return is_convex(other) == is_convex(asked_) && !meet_at_an_end(asked_, other) && covers_this(other) &&
+           is_over(other);
   });
 }
 
