@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_proto/src/transition_sorting.hpp"
 
+#include <algorithm>
+#include <optional>
+
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
@@ -173,22 +176,41 @@ struct sorted_contact {
   bl_ent_list* options() const { return contact->transitions(side); }
 };
 
+// How tightly a face bends round the ball there, for how the ball itself does; at most 0 where it bends away. None
+// where it is not known on which side the ball lies.
+std::optional<double> bend_round_ball(sorted_contact const& at, FACE const* face) {
+  ATT_BL_SEG const* const segment = find_seg_attrib(at.corner);
+  if (!segment || segment->convexity() == bl_convexity_unknown) return std::nullopt;
+  auto const tightest = [&](FACE const* each) {
+    std::unique_ptr<surface> const shape = outward_surface(each);
+    surface_foot const foot = shape->find_foot(at.contact->point(), NULL_REF, {.curvatures = true});
+    auto const [one, other] = foot.curvatures.curvature;
+    return segment->convexity() == bl_convex ? std::max(one, other) : std::max(-one, -other);
+  };
+  double const ball = tightest(at.corner->face());
+  return ball > 0.0 ? std::optional(tightest(face) / ball) : std::nullopt;
+}
+
 // Whether the face onto which the spring would roll bends round the ball about as tightly as that is round, as an
 // earlier round does. The path of the ball would turn off there within less than its radius. So it stays on its way,
 // and the blend crosses that face.
 bool bends_too_tightly(sorted_contact const& at) {
   constexpr double tight = 0.5;
   bl_ent_list const* const onto = face_rollon(at.options());
-  ATT_BL_SEG const* const segment = find_seg_attrib(at.corner);
-  if (!onto || !segment || segment->convexity() == bl_convexity_unknown) return false;
-  auto const tightest = [&](FACE const* face) {
-    std::unique_ptr<surface> const shape = outward_surface(face);
-    surface_foot const foot = shape->find_foot(at.contact->point(), NULL_REF, {.curvatures = true});
-    auto const [one, other] = foot.curvatures.curvature;
-    return segment->convexity() == bl_convex ? std::max(one, other) : std::max(-one, -other);
-  };
-  double const ball = tightest(at.corner->face());
-  return ball > 0.0 && tightest(static_cast<FACE const*>(onto->entity)) > tight * ball;
+  return onto && bend_round_ball(at, static_cast<FACE const*>(onto->entity)).value_or(0.0) > tight;
+}
+
+// Whether the ball comes to a tangent wall, and neither that nor the one before bends round it, as the wall of a boss
+// and the round on its top. A cap would cut the blend off there, along a line where it all but touches the wall.
+bool comes_to_tangent_wall(sorted_contact const& at) {
+  constexpr double hardly = 1e-3;
+  auto const leaves_room = [&](FACE const* face) { return bend_round_ball(at, face).value_or(1.0) < hardly; };
+  bl_ent_list const* const onto = face_rollon(at.options());
+  FACE const* const from = entity_cast<FACE>(at.contact->support()->entity);
+  double t = 0.0;
+  COEDGE const* const crossed = at.contact->capping_coed(at.side, t);
+  return onto && from && crossed && bl_edge_param_smooth(crossed->edge(), t) && leaves_room(from) &&
+         leaves_room(static_cast<FACE const*>(onto->entity));
 }
 
 wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end_condition end,
@@ -216,6 +238,9 @@ wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end
     prefer_cap = is_side_cap(ahead) &&
                  (!leads_to_cross_edge(corner, side) || (end == bl_end_vertex_blend && bends_too_tightly(at)));
   }
+
+  if (balls_roll_on_to_tangent_walls() && end == bl_end_closed && is_side_cap(ahead) && comes_to_tangent_wall(at))
+    return {.cap = cap_place::last};
 
   bool const passes_mitre = mitre && (rolls_past_mitre || rolls_on_own_edge(contact, other, side));
   wanted_order wanted{.offers_mitre = mitre && !passes_mitre};
