@@ -110,6 +110,7 @@ class ball_search {
   bool find_exits(left_and_right<point_face_containment> const& within);
   blend_side first_edge_side(left_and_right<point_face_containment> const& within) const;
   bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
+  bool rest_on_far_edge(blend_side side, placement& ball);
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
@@ -186,6 +187,20 @@ bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
   return true;
 }
 
+// The face that is too narrow for the ball is found out only now that the other one carries it.
+bool ball_search::rest_on_far_edge(blend_side side, placement& ball) {
+  search_side& own = sides_[side];
+  if (own.exit) return false;
+  own.exit = find_best_edge_int(att_->side_face(side), section_, size_, att_->blended_edge());
+  if (own.exit) {
+    own.circle = ellipse_about_edge_pt(att_, own.edge(), side, own.exit->int_point, section_.root_point, t_);
+    if (own.circle && !bl_edge_mid_smooth(own.edge()) && rest_on_edge_and_face(side, ball)) return true;
+  }
+  own.exit = nullptr;
+  own.circle.reset();
+  return false;
+}
+
 bool ball_search::rest_on_both_edges(placement& ball) {
   if (!sides_.left.circle || !sides_.right.circle) return false;
   for (blend_side const side : {left_side, right_side}) {
@@ -255,7 +270,9 @@ bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
     placement touching{{att_->left_face(), att_->right_face()}, {}};
     left_and_right<point_face_containment> within;
     if (!find_ff_spine(att_, t_, touching.centre, within.left, within.right)) break;
-    if (within.left == point_inside_face && within.right == point_inside_face && !faces_close_in(touching)) {
+    bool const on_both = within.left == point_inside_face && within.right == point_inside_face;
+    if ((on_both && !faces_close_in(touching)) ||
+        (within[side] == point_inside_face && !on_both && rest_on_far_edge(opposite(side), touching))) {
       ball = touching;
       return true;
     }
