@@ -298,7 +298,7 @@ bool passes_a_corner(std::vector<asked_blend> const& request, asked_blend const&
     return is_next && same_point(closest_point_on_edge(next, circle.centre).position, corner->position(), QELresfit);
   };
   auto const takes = [&](asked_blend const& other) {
-    return &other != &asked && may_reach(other, beyond->position(), allowance);
+    return &other != &asked && may_reach(other, beyond->position(), 1.0);
   };
   return std::ranges::any_of(lost, leads_on) && std::ranges::none_of(request, takes);
 }
