@@ -12,6 +12,7 @@ class ATTRIB_FFBLEND;
 class ATT_BL_ENT_ENT;
 class ATT_BL_SEG;
 class COEDGE;
+class EDGE;
 class FACE;
 class VERTEX;
 class blend_edge;
@@ -40,6 +41,8 @@ class bl_spring_imprint_chain {
   void append(ATT_BL_SEG const* segment);
   // False when the other is empty.
   bool disjoint(bl_spring_imprint_chain const& other) const;
+  // Whether any lies beside the edge, rather than past its ends.
+  bool is_beside(EDGE const* edge) const;
   // The most ends, 0 to 2, at which one imprint leads along smooth edges to the ends of the blended edge.
   int is_spurious(blend_edge const* edge) const;
 };

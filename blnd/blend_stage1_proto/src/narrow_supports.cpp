@@ -103,6 +103,20 @@ bool bl_spring_imprint_chain::disjoint(bl_spring_imprint_chain const& other) con
   return !other.empty() && std::ranges::none_of(imprints, overlaps_other);
 }
 
+bool bl_spring_imprint_chain::is_beside(EDGE const* edge) const {
+  if (!is_linear_edge(edge)) return true;
+  QELposition const start = edge->start_pos();
+  QELvector const along = edge->end_pos() - start;
+  double const slack = QELresabs / along.len();
+  return std::ranges::any_of(imprints, [&](imprint const& each) {
+    QELinterval shares;
+    for (blend_int const* contact : {each.segment->start(), each.segment->end()}) {
+      if (contact) shares |= dot(contact->point() - start, along) / along.len_sq();
+    }
+    return shares.end_pt() > slack && shares.start_pt() < 1.0 - slack;
+  });
+}
+
 int bl_spring_imprint_chain::is_spurious(blend_edge const* edge) const {
   int most = 0;
   for (auto const& [range, segment] : imprints) {
@@ -170,6 +184,11 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
   if (!is_single(edge) && !left_touches.empty() && left_touches.disjoint(right_touches)) {
     int const balance = left_touches.is_spurious(edge) - right_touches.is_spurious(edge);
     if (balance != 0) (balance > 0 ? right_touches : left_touches).imprints.clear();
+  }
+  // Past the end of a straight edge, the ball may touch what the edge itself does not lead to.
+  if (is_single(edge) && !left_touches.empty() && !right_touches.empty()) {
+    bool const left_beside = left_touches.is_beside(edge->edge), right_beside = right_touches.is_beside(edge->edge);
+    if (left_beside != right_beside) (left_beside ? right_touches : left_touches).imprints.clear();
   }
   if (left_touches.empty() == right_touches.empty()) return false;
 
