@@ -22,6 +22,10 @@ class support_entity;
 // does before the next one. Holes in it are no end.
 bool face_ends_before(COEDGE const* coedge, QELposition const& touch);
 
+// Whether beside the coedge its flat face ends only at edges that lead away from there: from the ends of the coedge, or
+// from a corner opposite. They cut off a round while its ball touches the face anywhere.
+bool face_ends_aslant_beside(COEDGE const* coedge);
+
 // True when the proto face is to be abandoned; `replacement` is then the blend that takes over, or null.
 bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement);
 

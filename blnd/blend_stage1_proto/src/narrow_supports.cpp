@@ -87,6 +87,25 @@ bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, blend_end end) {
   return crossed && bl_edge_incident_on_vertex(end == at_start ? edge->start() : edge->end(), crossed);
 }
 
+// The edge at which the face ends beside a place on its coedge.
+EDGE const* far_edge_beside(COEDGE const* own, double share) {
+  double const t = own->param_range().interpolate(share);
+  QELposition const point = coedge_param_pos(own, t);
+  QELunit_vector const along = coedge_param_dir(own, t);
+  QELvector const inward = cross(coedge_param_norm(own, t), along);
+  bool coincident = false;
+  edge_face_ptr const crossings = face_edges_approx(own->face()).int_with_plane(plane(point, along), coincident);
+  EDGE const* nearest = nullptr;
+  double least = 0.0;
+  for (edge_face_int const& crossing : records_of(crossings)) {
+    double const away = dot(crossing.int_point - point, inward);
+    if (crossing.edge == own->edge() || away < QELresabs || (nearest && away > least)) continue;
+    nearest = crossing.edge;
+    least = away;
+  }
+  return nearest;
+}
+
 }  // namespace
 
 void bl_spring_imprint_chain::append(ATT_BL_SEG const* segment) {
@@ -148,6 +167,18 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
   return false;
 }
 
+bool face_ends_aslant_beside(COEDGE const* coedge) {
+  if (!rounds_pass_the_ends_of_slanting_faces() || !is_PLANE(coedge->face()->geometry())) return false;
+  auto const is_wing = [coedge](EDGE const* far) {
+    return far && (far == coedge->next()->edge() || far == coedge->previous()->edge());
+  };
+  EDGE const *const first = far_edge_beside(coedge, 0.1), *const last = far_edge_beside(coedge, 0.9);
+  if (is_wing(first) && is_wing(last)) return is_wing(far_edge_beside(coedge, 0.5));
+  if (!first || !last || first == last || is_wing(first) || is_wing(last)) return false;
+  return first->end() == last->start() || first->start() == last->end() || first->start() == last->start() ||
+         first->end() == last->end();
+}
+
 bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement) {
   if (!att || !proto_face) return false;
   replacement = nullptr;
@@ -188,7 +219,8 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
   // Past the end of a straight edge, the ball may touch what the edge itself does not lead to.
   if (is_single(edge) && !left_touches.empty() && !right_touches.empty()) {
     bool const left_beside = left_touches.is_beside(edge->edge), right_beside = right_touches.is_beside(edge->edge);
-    if (left_beside != right_beside) (left_beside ? right_touches : left_touches).imprints.clear();
+    if (left_beside != right_beside && !face_ends_aslant_beside(left_beside ? coedge->partner() : coedge))
+      (left_beside ? right_touches : left_touches).imprints.clear();
   }
   if (left_touches.empty() == right_touches.empty()) return false;
 

@@ -42,12 +42,9 @@
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
-#include "kernel/boolean/edge_intersections.hpp"
-#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
-#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -189,42 +186,6 @@ class proto_segmenter {
     return false;
   }
 
-  // The edge at which the face ends beside a place on the blended one.
-  EDGE const* far_edge_beside(COEDGE const* own, double share) const {
-    double const t = own->param_range().interpolate(share);
-    QELposition const point = coedge_param_pos(own, t);
-    QELunit_vector const along = coedge_param_dir(own, t);
-    QELvector const inward = cross(coedge_param_norm(own, t), along);
-    bool coincident = false;
-    edge_face_ptr const crossings = face_edges_approx(own->face()).int_with_plane(plane(point, along), coincident);
-    EDGE const* nearest = nullptr;
-    double least = 0.0;
-    for (edge_face_int const& crossing : records_of(crossings)) {
-      double const away = dot(crossing.int_point - point, inward);
-      if (crossing.edge == edge_ || away < QELresabs || (nearest && away > least)) continue;
-      nearest = crossing.edge;
-      least = away;
-    }
-    return nearest;
-  }
-
-  // Whether beside the edge the face ends only at edges that lead away from there: from the ends of the blended one, or
-  // from a corner opposite. They cut off the blend while the ball touches the face anywhere.
-  bool ends_aslant_beside_edge(support_face const* support) const {
-    COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
-    if (!rounds_pass_the_ends_of_slanting_faces() || own->face() != support->face() ||
-        !is_PLANE(own->face()->geometry()))
-      return false;
-    auto const is_wing = [own](EDGE const* far) {
-      return far && (far == own->next()->edge() || far == own->previous()->edge());
-    };
-    EDGE const *const first = far_edge_beside(own, 0.1), *const last = far_edge_beside(own, 0.9);
-    if (is_wing(first) && is_wing(last)) return is_wing(far_edge_beside(own, 0.5));
-    if (!first || !last || first == last || is_wing(first) || is_wing(last)) return false;
-    return first->end() == last->start() || first->start() == last->end() || first->start() == last->start() ||
-           first->end() == last->end();
-  }
-
   bool is_past_face_beside_edge(support_face const* support) const {
     curve const* const spring = support->point_curve->cur();
     if (!spring || !is_straight(spring)) return false;
@@ -237,7 +198,8 @@ class proto_segmenter {
       double const to = std::min(contact->next()->param(), std::max(ends[0], ends[1]));
       if (to - from > QELresabs && !is_beyond_gap(support, *spring, {from, to})) return false;
     }
-    return touches && !ends_aslant_beside_edge(support);
+    COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
+    return touches && !(own->face() == support->face() && face_ends_aslant_beside(own));
   }
 
   bool is_beyond_gap(support_face const* support, curve const& spring, QELinterval const& stretch) const {
