@@ -308,6 +308,24 @@ std::vector<QELposition> middles_of_concave_edges(ENTITY_LIST const& entities) {
   return middles;
 }
 
+// Whether a fillet comes so near to a round on the far edge of a face that a ball would rest on that round.
+bool fillets_reach_rounds(ENTITY_LIST const& with_fillets, ENTITY_LIST const& convex) {
+  auto const reaches = [](EDGE* fillet, EDGE* round) {
+    std::vector<FACE*> const faces = faces_of(fillet);
+    return std::ranges::any_of(faces_of(round), [&](FACE* face) { return std::ranges::count(faces, face) > 0; }) &&
+           distance(closest_point_on_edge(round, edge_mid_pos(fillet)).position, edge_mid_pos(fillet)) <
+               reach_of_blend(fillet) + reach_of_blend(round);
+  };
+  return std::ranges::any_of(with_fillets, [&](ENTITY* each) {
+    EDGE* const fillet = entity_cast<EDGE>(each);
+    return fillet && blend_edge_convexity(fillet) == concave_edge_class &&
+           std::ranges::any_of(convex, [&](ENTITY* other) {
+             EDGE* const round = entity_cast<EDGE>(other);
+             return round && reaches(fillet, round);
+           });
+  });
+}
+
 // A network of both convexities has to be made in one body, which the convex blends of the others then cut.
 void fix_in_ridges_across(failed_request const& request) {
   ENTITY_LIST const convex = of_convex_networks(request.entities), others = without(request.entities, convex);
@@ -378,10 +396,13 @@ class networks_in_turn {
     return run_in_ridges();
   }
 
+  // A fillet that would rest on a round of the others must not be made without it. Cut afterwards, it would be left
+  // with a lip that hangs over the round.
   bool may_cross_both_convexities() const {
-    ENTITY_LIST const others = without(request_.entities, of_convex_networks(request_.entities));
+    ENTITY_LIST const convex = of_convex_networks(request_.entities), others = without(request_.entities, convex);
     bool const all = others.iteration_count() == request_.entities.iteration_count();
-    return may_cross() && !all && !others.empty() && !is_of_kind(others, concave_edge_class);
+    return may_cross() && !all && !others.empty() && !is_of_kind(others, concave_edge_class) &&
+           !fillets_reach_rounds(others, convex);
   }
   run_record run_in_ridges_across() {
     return request_.attempt([&] { fix_in_ridges_across(request_); });
