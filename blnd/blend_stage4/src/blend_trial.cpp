@@ -492,12 +492,16 @@ bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) co
           (has_varying_section() || !leads_from_support_to_support(asked_, at_, face, point)));
 }
 
-// A chamfer keeps its sizes exactly only where they mean the same all along.
+// A chamfer keeps its sizes exactly only where they mean the same all along. The faces may also stand square at the
+// edge and bend away below it, more at one end than at the other.
 bool blend_trial::has_varying_section() const {
-  auto const opening = [](asked_section const& at) { return dot(at.across.left, at.across.right); };
+  auto const opening = [](asked_section const& at, blend_place const& place) {
+    return dot(normalise(place.contacts.left - at.root), normalise(place.contacts.right - at.root));
+  };
   return std::ranges::any_of(std::array{0.0, 1.0}, [&](double end) {
     std::optional<asked_section> const there = section_of(asked_, asked_.edge_range.interpolate(end));
-    return !there || std::abs(opening(*there) - opening(at_)) > QELresabs;
+    std::optional<blend_place> const place = there ? place_of(asked_, *there) : std::nullopt;
+    return !place || std::abs(opening(*there, *place) - opening(at_, place_)) > QELresabs;
   });
 }
 
