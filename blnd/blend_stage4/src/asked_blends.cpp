@@ -350,8 +350,7 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   std::optional<blend_trial> trial;
   if (place) trial.emplace(request, changed, asked, *at, *place);
   bool const in_the_middle = share == 0.5;  // where the blend alone must be
-  // A cap may stand between the edge and what is in place.
-  if (trial && trial->is_in_place() && (in_the_middle || !trial->is_notched()) && !is_left_sharp(asked, root)) return;
+  if (trial && trial->is_in_place() && (in_the_middle || !trial->is_notched())) return;
   bool const has_no_place = at && !place && asked.kind == asked_blend::shape::round && !asked.varies();
   bool const is_missing = in_the_middle && trial && !trial->is_excused() &&
                           !(is_ring(asked) && is_in_place_elsewhere(request, changed, asked));
