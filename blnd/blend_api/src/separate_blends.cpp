@@ -8,6 +8,8 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/messages/boolean.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -70,14 +72,19 @@ void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, bl
     blend(copy, part);
     return others;
   };
-  auto const blend_all = [&](ENTITY_LIST const& alike, bool are_convex) {
+  // Which two can be told apart at such a size may depend on what they have met before.
+  auto const blend_all = [&](ENTITY_LIST const alike, bool are_convex) {
     if (alike.empty()) return;
-    fix_crossing_blends(body, alike, are_convex, [&](BODY* copy, ENTITY_LIST const& asked) {
-      ENTITY_LIST const clear = parts_clear_of_each_other(asked, part_of);
-      ENTITY_LIST others = leave_out(clear, asked);
-      fix_crossing_blends(copy, clear, are_convex, blend_first);
-      return others;
+    outcome const made = bulletin_block([&] {
+      fix_crossing_blends(body, alike, are_convex, [&](BODY* copy, ENTITY_LIST const& asked) {
+        ENTITY_LIST const clear = parts_clear_of_each_other(asked, part_of);
+        ENTITY_LIST others = leave_out(clear, asked);
+        fix_crossing_blends(copy, clear, are_convex, blend_first);
+        return others;
+      });
     });
+    if (made.error_number() != BOOL_INCONSISTENT_RELATIONS) return check_outcome(made);
+    fix_crossing_blends(body, alike, are_convex, blend_first);
   };
   blend_all(convex->list(), true);
   blend_all(concave->list(), false);
