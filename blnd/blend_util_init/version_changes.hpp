@@ -1122,6 +1122,9 @@ inline bool tangent_springs_may_never_cross() { return version_at_least(15, 0, 0
 // The springs of a mitre cross in the box of their edge, widened by the resolution.
 inline bool boxes_round_edges_have_a_margin() { return version_at_least(15, 0, 0); }
 
+// The end of a chamfer may be closed by the cap of its other end. Before, only that of a constant round.
+inline bool chamfers_end_at_the_cap_of_their_other_end() { return version_at_least(17, 0, 0); }
+
 // Springs meet in a mitre though something that stands on the support, beyond it, divides one of them more than once.
 inline bool mitres_pass_what_divides_a_spring() { return version_at_least(17, 0, 0); }
 

@@ -308,7 +308,8 @@ void cap_from_either_end(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*
 
 // Closes an end that is still open when the other one has been capped.
 bool cap_up_to_other_cap(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
-  if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
+  bool const is_chamfer = is_ATTRIB_CONST_CHAMFER(blend) && chamfers_end_at_the_cap_of_their_other_end();
+  if (!is_ATTRIB_CONST_ROUND(blend) && !is_chamfer) return false;
   for (blend_end const end : {at_start, at_end}) {
     ATTRIB_INTERCEPT* const attrib = find_intercept_att(open->edge());
     if (!attrib) return false;

@@ -9,6 +9,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -292,6 +293,7 @@ bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
 std::optional<QELposition> part_left_sharp(asked_blend const& asked, changed_edges const& changed) {
   curve const& path = asked.path->equation();
   for (EDGE* edge : changed.near(path.bound(asked.edge_range))) {
+    if (get_owning_body(edge) != asked.body) continue;
     auto const is_beside = [&](blend_side side) {
       return std::ranges::any_of(faces_of(edge), [&](FACE const* face) { return is_of_support(asked, side, face); });
     };
