@@ -66,12 +66,18 @@ double size_curve::unexplained(std::size_t index) const {
   return std::max(low - change, change - high) / least_amount(a, b);
 }
 
+// The number of trials where none is made.
+std::size_t size_curve::last_made_up_to(std::size_t index) const {
+  for (std::size_t i = index + 1; i-- > 0;) {
+    if (trials_[i].made) return i;
+  }
+  return trials_.size();
+}
+
 // Whether a size is refused for no good reason between the last one before it that is made and another.
 bool size_curve::lies_in_a_gap(std::size_t index) const {
-  bool needless = false;
-  for (std::size_t i = index + 1; i-- > 0;) {
-    if (trials_[i].made) return needless;
-    needless = needless || !trials_[i].may_be_refused;
+  for (std::size_t i = last_made_up_to(index) + 1; i <= index; ++i) {
+    if (!trials_[i].may_be_refused) return true;
   }
   return false;
 }
@@ -81,7 +87,7 @@ std::vector<curve_break> size_curve::breaks() const {
   for (std::size_t i = 0; i + 1 < trials_.size(); ++i) {
     sized_trial const &a = trials_[i], &b = trials_[i + 1];
     if (b.removes_a_feature && (!a.removes_a_feature || b.face_count < a.face_count)) continue;
-    if (b.made && lies_in_a_gap(i)) found.push_back({curve_break::gap, a, b});
+    if (b.made && lies_in_a_gap(i)) found.push_back({curve_break::gap, a, b, trials_[last_made_up_to(i)].change});
     if (a.made && b.made && gap_between(a, b) < same_size &&
         std::abs(b.change - a.change) > least_jump * std::max(a.amount, b.amount))
       found.push_back({curve_break::jump, a, b});

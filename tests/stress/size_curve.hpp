@@ -1,7 +1,8 @@
 // What one request comes to at growing sizes. It must be made up to some size and refused from there on, and what it
 // takes away or adds must grow without a jump. No model of a blend is needed to see that. A feature that stands in the
 // strip of a blend goes with it, from some size on: the one jump that is right. A chamfer that would end on an earlier
-// round is refused, though a larger one may pass that: the one gap that is.
+// round is refused, though a larger one may pass that, and so may be a blend that takes away a large part of the body:
+// the gaps that are.
 #pragma once
 
 #include <functional>
@@ -28,6 +29,7 @@ struct sized_trial {
 struct curve_break {
   enum { gap, jump } kind = gap;
   sized_trial smaller, larger;
+  double change_before = 0;  // At the last size before a gap.
 };
 
 class size_curve {
@@ -43,6 +45,7 @@ class size_curve {
 
  private:
   double unexplained(std::size_t index) const;
+  std::size_t last_made_up_to(std::size_t index) const;
   bool lies_in_a_gap(std::size_t index) const;
 
   std::function<sized_trial(double size)> try_size_;

@@ -44,6 +44,7 @@ constexpr double least_room = 0.1;
 constexpr double accuracy = 1e-8;         // Of volumes.
 constexpr double largest_step = 0.01;     // Of what the blend takes away or adds.
 constexpr double largest_feature = 0.25;  // Of the body that a blend may take away with its strip.
+constexpr double large_part = 0.25;       // Of the body. A blend that takes away more may be refused.
 
 std::vector<family> const& kinds() {
   static std::vector<family> const all = [] {
@@ -308,6 +309,9 @@ class sized_request {
     });
   }
 
+  // All larger ones do, too.
+  bool takes_a_large_part(double change) const { return change < -large_part * volume_; }
+
   double room() const { return wanted_.room; }
 
   sized_trial made_at(double size) const {
@@ -389,6 +393,7 @@ std::string describe(sized_trial const& trial) {
          (trial.removes_a_feature ? " and removes a feature" : "");
 }
 
+constexpr char large_loss[] = "gap where the blend takes away a large part of the body";
 constexpr char used_up[] = "jump where a blend uses up the face of the next";
 constexpr char left_face[] = "jump where a ball comes to touch a face nowhere";
 constexpr char wedged[] = "jump where a ball no longer fits beyond an older blend";
@@ -397,7 +402,8 @@ void write_breaks(size_curve const& curve, sized_request const& request, std::FI
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
   std::fprintf(log, "%c%td %td\n", count_mark, made, std::ssize(curve.trials()));
   for (curve_break const& each : curve.breaks()) {
-    std::string const cause = each.kind == curve_break::gap                       ? "gap, " + each.smaller.error
+    std::string const cause = request.takes_a_large_part(each.change_before)      ? large_loss
+                              : each.kind == curve_break::gap                     ? "gap, " + each.smaller.error
                               : request.uses_up_a_face(each.smaller, each.larger) ? used_up
                               : request.leaves_a_face(each.smaller, each.larger)  ? left_face
                               : request.wedges_beyond_a_blend(each.smaller)       ? wedged
@@ -449,7 +455,7 @@ std::string at_size(std::string const& pattern, std::string const& size) {
 class account {
  public:
   void add(std::string const& family, std::string const& written, std::string const& bad_end) {
-    std::string pattern, size, gap, jump, due_jump;
+    std::string pattern, size, gap, due_gap, jump, due_jump;
     double nearest = largest_share;
     std::istringstream lines(written);
     for (std::string line; std::getline(lines, line);) {
@@ -469,9 +475,10 @@ class account {
         std::getline(words, cause, '\t');
         std::getline(words, figures);
         // The first of each kind will do.
-        bool const is_due = cause == used_up || cause == left_face || cause == wedged;
-        std::string& first = is_due ? due_jump : cause == "jump" ? jump : gap;
-        if (!is_due) nearest = std::min(nearest, times_room);
+        bool const is_due_jump = cause == used_up || cause == left_face || cause == wedged;
+        bool const is_due_gap = cause == large_loss;
+        std::string& first = is_due_jump ? due_jump : is_due_gap ? due_gap : cause == "jump" ? jump : gap;
+        if (!is_due_jump && !is_due_gap) nearest = std::min(nearest, times_room);
         if (!first.empty()) continue;
         first = cause;
         figures += "; at " + as_text(times_room) + " times the room";
@@ -482,8 +489,9 @@ class account {
     }
     ++requests_;
     jumps_ += !jump.empty() || !due_jump.empty();
-    due_ += jump.empty() && !due_jump.empty();
-    gaps_ += !gap.empty();
+    due_jumps_ += jump.empty() && !due_jump.empty();
+    gaps_ += !gap.empty() || !due_gap.empty();
+    due_gaps_ += gap.empty() && !due_gap.empty();
     within_room_ += nearest <= 1;
     within_twice_ += nearest <= 2;
     if (bad_end.empty()) return;
@@ -500,7 +508,10 @@ class account {
     std::printf("%d requests at %d sizes, %.1f%% of them made; %d at no size\n", requests_, tried_,
                 score{made_, tried_}.rate(), never_made_);
     std::printf("%d with a jump, %d with a gap, %d that came to a bad end\n", jumps_, gaps_, bad_ends_);
-    if (due_ > 0) std::printf("%d of the jumps are due: the ball rests on other edges from there on\n", due_);
+    if (due_jumps_ > 0)
+      std::printf("%d of the jumps are due: the ball rests on other edges from there on\n", due_jumps_);
+    if (due_gaps_ > 0)
+      std::printf("%d of the gaps are due: the blend takes away a large part of the body\n", due_gaps_);
     std::printf("beside these, %d requests break within the room, and %d within twice the room\n", within_room_,
                 within_twice_);
   }
@@ -520,8 +531,8 @@ class account {
 
   std::map<std::string, std::map<std::string, int>> causes_;
   std::map<std::string, std::string> failures_;
-  int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, due_ = 0, gaps_ = 0, bad_ends_ = 0;
-  int within_room_ = 0, within_twice_ = 0;
+  int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, due_jumps_ = 0, gaps_ = 0, due_gaps_ = 0;
+  int bad_ends_ = 0, within_room_ = 0, within_twice_ = 0;
 };
 
 }  // namespace
