@@ -95,6 +95,24 @@ std::optional<lost_spring> find_lost_part(std::vector<FACE*> const& made, suppor
   return std::nullopt;
 }
 
+// Whether two planes that meet there leave no place for the spring: wherever it lies within one of them, it is beyond
+// the other.
+bool leave_no_place(curve const& spring, QELposition const& meeting, std::array<FACE const*, 2> planes, bool convex) {
+  double const t = spring.foot_param(meeting);
+  QELvector const beyond = spring.eval_position(t) - meeting;
+  QELunit_vector const along = spring.eval_direction(t);
+  std::array<double, 2> height, slope;
+  for (int const i : {0, 1}) {
+    QELunit_vector const outwards =
+        convex ? -sg_get_face_normal(planes[i], meeting) : sg_get_face_normal(planes[i], meeting);
+    height[i] = dot(beyond, outwards);
+    slope[i] = dot(along, outwards);
+  }
+  // The lowest that the spring gets above the higher of the two planes.
+  if (slope[0] * slope[1] > 0.0 || slope[0] == slope[1]) return std::min(height[0], height[1]) > QELresabs;
+  return (slope[0] * height[1] - slope[1] * height[0]) / (slope[0] - slope[1]) > QELresabs;
+}
+
 }  // namespace
 
 std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, support_entity* supports) {
@@ -121,12 +139,7 @@ bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const
       FACE const* const first = cap_along(coedge);
       FACE const* const second = cap_along(coedge->next());
       if (!first || !second || first == second) return false;
-      QELposition const meeting = coedge->end()->position();
-      QELvector const beyond = spring->eval_position(spring->foot_param(meeting)) - meeting;
-      return std::ranges::all_of(std::array{first, second}, [&](FACE const* cap) {
-        double const height = dot(beyond, sg_get_face_normal(cap, meeting));
-        return (convex ? -height : height) > QELresabs;
-      });
+      return leave_no_place(*spring, coedge->end()->position(), {first, second}, convex);
     });
   });
 }
