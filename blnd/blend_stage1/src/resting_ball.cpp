@@ -206,6 +206,8 @@ class edge_face_search {
       std::erase_if(balls, [&](ball_candidate const& ball) {
         return !ball.agrees || ball.spine_dir.len_sq() == 0.0 || !within_face(ball.foot.point, face_, ball.foot.uv);
       });
+      auto const is_far = [&](ball_candidate const& ball) { return is_beyond_axis(ball.foot.point, section_point); };
+      if (!std::ranges::all_of(balls, is_far)) std::erase_if(balls, is_far);
     } else {
       std::erase_if(balls, [](ball_candidate const& ball) { return !ball.agrees; });
     }
@@ -213,6 +215,14 @@ class edge_face_search {
     return *std::ranges::min_element(balls, {}, [&](ball_candidate const& ball) {
       return two ? -(ball.centre - section_point).len() : (ball.centre - wanted).len();
     });
+  }
+
+  // A face that goes right round is touched again on its other side.
+  bool is_beyond_axis(QELposition const& foot, QELposition const& section_point) const {
+    if (!is_cone(surface_.get())) return false;
+    ellipse const& base = as<cone>(*surface_).base;
+    QELvector const outwards = section_point - base.centre;
+    return dot(foot - base.centre, outwards - dot(outwards, base.normal) * base.normal) < 0.0;
   }
 
   FACE* face_;
