@@ -340,6 +340,22 @@ bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool conv
   return false;
 }
 
+// Whether a curved wall that is carried on across the blend turns back, as that of a boss does which is narrower than
+// the blend.
+bool turns_back(COEDGE const* open, ENTITY_LIST const& tool_coedges) {
+  support_entity const* const support = support_of(find_seg_attrib(open));
+  if (!support || !support->point_curve || !support->point_curve->cur()) return false;
+  return std::ranges::any_of(tool_coedges.array<COEDGE>(), [&](COEDGE const* coedge) {
+    FACE const* const wall = cap_face_of(coedge->partner());
+    if (!wall || is_PLANE(wall->geometry())) return false;
+    auto const lean = [&](QELposition const& point) {
+      near_contact const contact(support, point);
+      return dot(wall->geometry()->equation().point_normal(point), support->point_curve->eval_tangent(contact.t));
+    };
+    return lean(coedge->start()->position()) * lean(coedge->end()->position()) < 0.0;
+  });
+}
+
 }  // namespace
 
 double cap_scorer::score(cap_state*, ENTITY_LIST const&, bool& may_delete) {
@@ -366,7 +382,7 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
   if (!expected || expected->endcap_expected()) {
     ATT_BL_SEG const* const reached = find_seg_attrib(arrival.coedge);
     bool const ends_on_cap = (!reached || (reached->cross() && reached->cap())) && arrival.coedge->edge()->geometry();
-    if (returns && ends_on_cap && may_end_on_cap_) return cap_right;
+    if (returns && ends_on_cap && may_end_on_cap_ && !turns_back(open_, tool_coedges)) return cap_right;
     if (returns) return score_returning_endcap(open_, arrival, end);
     return cap_region::confinement::any() && falls_short(open_, *run.last, end) ? cap_rejected : cap_right;
   }

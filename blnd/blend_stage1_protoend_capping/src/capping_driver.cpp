@@ -136,9 +136,7 @@ class capping_attempt {
   }
 
   bool can_start() const {
-    // A curved wall that is carried on so far may turn back.
-    if (reach_ == cap_reach::other_cap && (stop_ || !from_partner_ || !is_PLANE(from_partner_->face()->geometry())))
-      return false;
+    if (reach_ == cap_reach::other_cap && (stop_ || !from_partner_)) return false;
     return blank_ && (stop_ || (from_partner_ && !intercept_on_sheet_boundary(from_)));
   }
 
