@@ -4,28 +4,10 @@
 // may be one that its cap does not fit. The fix is then tried again, in which each edge has a ball of its own.
 #pragma once
 
-#include <utility>
+#include "blnd/blend_util_init/avoidable_choice.hpp"
 
 namespace qel {
 
-class far_edge_chains {
- public:
-  // While it lives, there are none.
-  far_edge_chains() : outer_(std::exchange(forbidden_, true)) {}
-  far_edge_chains(far_edge_chains const&) = delete;
-  far_edge_chains& operator=(far_edge_chains const&) = delete;
-  ~far_edge_chains() { forbidden_ = outer_; }
-
-  static bool forbidden() { return forbidden_; }
-  static void note_one() { any_made_ = true; }
-  // Since this was asked last.
-  static bool any_made() { return std::exchange(any_made_, false); }
-
- private:
-  static inline bool forbidden_ = false;
-  static inline bool any_made_ = false;
-
-  bool outer_;
-};
+using far_edge_chains = avoidable_choice<struct far_edge_chain>;
 
 }  // namespace qel

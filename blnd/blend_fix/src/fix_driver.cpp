@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
+#include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
@@ -170,8 +171,10 @@ class one_fix {
   run_record run_quickly() {
     untried_sections_scope const untried;
     far_edge_chains::any_made();
+    far_edge_follow_ons::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
+    has_followed_far_edge_ = far_edge_follow_ons::any_made();
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
     return made;
@@ -186,6 +189,12 @@ class one_fix {
   }
   run_record run_with_own_balls() {
     far_edge_chains const none;
+    return run_stages_with(pre_process_);
+  }
+
+  bool has_followed_far_edge() const { return has_followed_far_edge_; }
+  run_record run_straight_on() {
+    far_edge_follow_ons const none;
     return run_stages_with(pre_process_);
   }
 
@@ -277,12 +286,14 @@ class one_fix {
   int& stage_;
   bool const pre_process_;
   bool has_chain_on_far_edge_ = false;
+  bool has_followed_far_edge_ = false;
 };
 
 constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
     {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
+    {"straight on past the end of a far edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},

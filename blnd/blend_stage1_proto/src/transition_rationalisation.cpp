@@ -8,6 +8,7 @@
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
 #include "blnd/blend_stage1_proto/src/cross_curve_passes.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
@@ -252,7 +253,7 @@ class transition_table : cap_rf {
 
   std::optional<decision> roll_on_by_choice() const {
     for (contact_side const side : both_contact_sides) {
-      if (b_[side].rolls_on() && b_[opposite(side)].carries_on() && b_[opposite(side)].in) {
+      if (b_[side].rolls_on() && b_[opposite(side)].carries_on() && b_[opposite(side)].in && may_follow(side)) {
         return cross_curve("[case 1] one side rolls on", taking(b_[side].options, side));
       }
     }
@@ -261,6 +262,12 @@ class transition_table : cap_rf {
     if (idle(b_.entering) && idle(b_.leaving) && either(at_scar)) return cross_curve("[case scar]", {});
     if (!b_.entering.rolls_on() || !b_.leaving.rolls_on()) return std::nullopt;
     return cross_curve("[case 2] both sides roll on", {.options = {b_.entering.options, b_.leaving.options}});
+  }
+
+  bool may_follow(contact_side side) const {
+    if (b_[side].on_face() || !is_EDGE(b_[side].options->entity)) return true;
+    far_edge_follow_ons::note_one();
+    return !far_edge_follow_ons::forbidden();
   }
 
   std::optional<decision> roll_on_in_place_of_cap() const {
