@@ -60,6 +60,9 @@ class retry_allowance {
            slices() < most_slices;
   }
 
+  // Whether all surfaces since then had closed forms, which are exact far below the resolution.
+  bool only_closed_forms() const { return slices() == 0; }
+
  private:
   // Retries hardly ever succeed after more than 10000 points or 40000 slices.
   static constexpr long most_points = 150000;

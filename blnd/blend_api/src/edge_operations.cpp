@@ -11,7 +11,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_fix/ways.hpp"
+#include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -344,7 +344,14 @@ class edge_call {
   static constexpr char const* title = "a call";
   failed_runs tried;
 
-  run_record run_as_listed() { return run_in_turn(edges_); }
+  run_record run_as_listed() {
+    return run_exactly([&] { return run_in_turn(edges_); });
+  }
+
+  bool may_have_just_passed() const { return finer_resolution_may_help(tried, bodies()); }
+  run_record run_finely() {
+    return run_at_finer_resolution(bodies(), [&] { return run_in_turn(edges_).result; });
+  }
 
   bool other_order_may_help() const {
     if (!failed_blends_are_tried_in_another_order()) return false;
@@ -355,15 +362,36 @@ class edge_call {
     rest_.emplace(tried.allowance);
     ENTITY_LIST reversed = edges_;
     reversed.reverse();
-    run_record const made = run_in_turn(reversed);
+    run_record const made = run_exactly([&] { return run_in_turn(reversed); });
     if (made.result.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
     return made;
   }
 
   bool has_failed_in_both_orders() const { return rest_.has_value(); }
-  run_record run_at_once() { return record_run(make_at_once_); }
+  run_record run_at_once() {
+    return run_exactly([&] { return record_run(make_at_once_); });
+  }
+
+  bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
+  run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
 
  private:
+  ENTITY_LIST bodies() const {
+    ENTITY_LIST found;
+    for (ENTITY const* edge : edges_) found.add(get_owner(edge));
+    return found;
+  }
+
+  template <class Run>
+  run_record run_exactly(Run run) {
+    if (!near_misses_are_told_apart()) return run();
+    exact_fixes const exact;
+    long const held_back_before = exact_fixes::held_back();
+    run_record const made = run();
+    coarser_fixes_may_help_ = coarser_fixes_may_help_ || exact_fixes::held_back() != held_back_before;
+    return made;
+  }
+
   run_record run_in_turn(ENTITY_LIST const& edges) const {
     bool several_networks = false;
     run_record made = record_run([&] { return make_in_turn_(edges, several_networks); });
@@ -374,18 +402,23 @@ class edge_call {
   ENTITY_LIST const& edges_;
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
+  bool coarser_fixes_may_help_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
 constexpr way<edge_call> ways_to_round[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
+    {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
 };
 constexpr way<edge_call> ways_to_chamfer[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
+    {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
 };
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_fix/ways.hpp"
+#include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
@@ -213,6 +213,11 @@ class one_fix {
   }
   run_record run_unprepared() { return run_stages_with(false); }
 
+  bool may_have_just_passed() const { return finer_resolution_may_help(tried, {blank_}); }
+  run_record run_finely() {
+    return run_at_finer_resolution({blank_}, [&] { fix_blends_internal(ents_, stage_, pre_process_, QELresabs); });
+  }
+
   bool gaps_may_be_to_blame() const {
     constexpr int undecided = -1;
     return bl_tol_hot.count() == undecided && tolerant_handling_may_help(tried.told.code()) && !is_tolerant(blank_);
@@ -223,13 +228,15 @@ class one_fix {
   }
 
   bool wide_gaps_may_be_to_blame() const {
-    return !gaps_may_be_to_blame() && QELresabs < QELresfit && raised_tolerance_may_help(tried.told.code());
+    return !gaps_may_be_to_blame() && QELresabs < QELresfit && raised_tolerance_may_help(tried.told.code()) &&
+           !exact_fixes::hold_back(tried);
   }
   run_record run_coarsely() { return run_at(raised_tolerance()); }
 
   // A ball that only just passes the foot of a wall stays that close to its face for some way, where no cap has room.
   bool may_graze_a_foot() const {
-    return tried.told.code() == TVX_CAP_COMPLEX && !is_tolerant(blank_) && grazing_width() > raised_tolerance();
+    return tried.told.code() == TVX_CAP_COMPLEX && !is_tolerant(blank_) && grazing_width() > raised_tolerance() &&
+           !exact_fixes::hold_back(tried);
   }
   run_record run_as_if_grazing() { return run_at(grazing_width()); }
 
@@ -296,6 +303,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"straight on past the end of a far edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
+    {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
     {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
     {"as if grazing a foot", &one_fix::may_graze_a_foot, &one_fix::run_as_if_grazing},

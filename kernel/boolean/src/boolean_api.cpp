@@ -1,6 +1,8 @@
 #include "kernel/boolean/boolean_api.hpp"
 
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/messages/boolean.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/boolean/src/imprint.hpp"
 #include "kernel/boolean/src/self_contacts.hpp"
 #include "kernel/boolean/src/stage_one.hpp"
@@ -13,6 +15,7 @@
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/primitives.hpp"
 #include "kernel/topology/split_merge.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace qel {
 
@@ -119,6 +122,20 @@ bool is_sound_around(BODY const* body, ENTITY_LIST faces) {
   return check_surroundings(body, faces).ok();
 }
 
+// Before, a Boolean that failed was not tried again.
+bool failures_are_resolved_finer() { return version_at_least(17, 0, 0); }
+
+// Returns the faces of the result along which the two met.
+ENTITY_LIST combine_solids(BODY* tool, BODY* blank, BOOL_TYPE type) {
+  // Half-spaces may cut, but leave no solid of their own.
+  bool const is_endless = !get_body_box(tool).finite() || !get_body_box(blank).finite();
+  auto const [graph, is_doubtful] = intersect_whole_bodies(tool, blank);
+  ENTITY_LIST const cut_faces = combine(graph, tool, blank, type, is_doubtful);
+  if (!(is_doubtful || is_endless ? check_body_validity(blank).ok() : is_sound_around(blank, cut_faces)))
+    sys_error(BOOL_INVALID_RESULT);
+  return cut_faces;
+}
+
 BODY* sheet_in_world(FACE const* face) {
   auto* const copy = static_cast<FACE*>(copy_entity_contents(face));
   if (QELtransf const placement = get_owner_transf(face); !placement.identity()) transform_entity(copy, placement);
@@ -159,12 +176,19 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
         for (BODY const* body : {tool, blank}) {
           if ((body->lump() || body->wire()) && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
         }
-        // Half-spaces may cut, but leave no solid of their own.
-        bool const is_endless = !get_body_box(tool).finite() || !get_body_box(blank).finite();
-        auto const [graph, is_doubtful] = intersect_whole_bodies(tool, blank);
-        ENTITY_LIST const cut_faces = combine(graph, tool, blank, type, is_doubtful);
-        if (!(is_doubtful || is_endless ? check_body_validity(blank).ok() : is_sound_around(blank, cut_faces)))
-          sys_error(BOOL_INVALID_RESULT);
+        outcome const made = bulletin_block([&] { combine_solids(tool, blank, type); });
+        bool const may_be_finer =
+            failures_are_resolved_finer() && may_resolve_finer() && !is_tolerant(tool) && !is_tolerant(blank);
+        if (made.ok() || !may_be_finer) return check_outcome(made);
+        outcome const made_finely = bulletin_block([&] {
+          ENTITY_LIST cut_faces;
+          {
+            tolerance_scope const fine(QELresabs, fine_resolution);
+            cut_faces = combine_solids(tool, blank, type);
+          }
+          if (!is_sound_around(blank, cut_faces)) sys_error(BOOL_INVALID_RESULT);
+        });
+        if (!made_finely.ok()) check_outcome(made);
       });
   int_graph = nullptr;
   return result;

@@ -1,0 +1,41 @@
+#include "blnd/blend_fix/resolutions.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/fine_resolution.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/tolerant.hpp"
+
+namespace qel {
+
+bool near_misses_are_told_apart() { return version_at_least(17, 0, 0); }
+
+bool finer_resolution_may_help(failed_runs const& tried, ENTITY_LIST const& bodies) {
+  return near_misses_are_told_apart() && may_resolve_finer() && tried.allowance.only_closed_forms() &&
+         tried.told.code() != TVX_RADIUS_SMALL && std::ranges::none_of(bodies, is_tolerant);
+}
+
+run_record run_at_finer_resolution(ENTITY_LIST const& bodies, api_step step) {
+  retry_allowance::single_try once;
+  run_record const made = record_run([&] {
+    {
+      tolerance_scope const fine(QELresabs, fine_resolution);
+      check_outcome(bulletin_block(step));
+    }
+    for (BODY const* body : bodies.array<BODY>()) reject_faulty_changes(body);
+  });
+  if (made.result.ok()) once.keep();
+  return made;
+}
+
+bool exact_fixes::hold_back(failed_runs const& tried) {
+  if (!any() || !tried.allowance.only_closed_forms()) return false;
+  ++held_back_;
+  return true;
+}
+
+}  // namespace qel

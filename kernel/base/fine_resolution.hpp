@@ -1,0 +1,16 @@
+// What to try where points, edges and faces are so close that they cannot be told apart consistently.
+//
+// Where something has only just passed something else, edges run within the resolution of what they are clear of, and
+// what is found at one place may contradict what is found at the next. The numbers of exact geometry are good enough to
+// tell them apart a thousand times closer. The result still has to be valid at the caller's resolution.
+#pragma once
+
+#include "kernel/base/tolerances.hpp"
+
+namespace qel {
+
+inline constexpr double fine_resolution = 1e-9;
+
+inline bool may_resolve_finer() { return QELresabs > fine_resolution; }
+
+}  // namespace qel
