@@ -331,10 +331,18 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
   return {section, centre, {contact_below(centre, lines[0]), contact_below(centre, lines[1])}};
 }
 
-// A ball on the axis shows no section of its own. It can only go on from another blend, which ended in one.
+// A ball on the axis shows no section of its own. It can only go on from another blend, which ended in one, or go all
+// round, as where it just fills a bore and rests on the rim of a narrower one.
 void turn_to_earmark(ball_problem const& problem, ball_section& ball) {
   bl_earmark const* const earmark = problem.blend.earmark();
-  if (!earmark) problem.fail_geometry();
+  if (!earmark) {
+    bool const touches_axis =
+        std::ranges::any_of(ball.contacts, [](flat_point contact) { return std::fabs(contact.x) < QELresabs; });
+    curve const* const rim = problem.supports[0].edge ? problem.supports[0].edge : problem.supports[1].edge;
+    if (touches_axis || !is_ellipse(rim)) problem.fail_geometry();
+    ball.plane.x = normalise(-as<ellipse>(*rim).major_axis);
+    return;
+  }
   QELvector out;
   for (QELposition const& contact : {earmark->first.position, earmark->second.position}) {
     QELvector const away = perpendicular_part(contact - ball.plane.origin, ball.plane.y);

@@ -86,11 +86,13 @@ void bl_get_proto_edge_info(ATT_BL_ENT_ENT* att, proto_face_info& info, bool wit
 }
 
 bool ATT_BL_ENT_ENT::process_proto_face(FACE* proto) {
-  bl_point_curve const* spine = geometry()->spine();
-  if (!earmark() && spine && !spine->cur()) return false;
-
   support_entity* const first = support_chain();
   support_entity* const second = first->next();
+  bl_point_curve const* spine = geometry()->spine();
+  bool const stands_still = spine && !spine->cur();
+  bool const goes_round = first->point_curve->cur() && second->point_curve->cur();
+  if (!earmark() && stands_still && !goes_round) return false;
+
   proto_face_info info(proto, sheet_body(), convex());
   info.spine = spine;
   info.blend_surface = &geometry()->sf();
