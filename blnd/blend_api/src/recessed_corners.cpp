@@ -264,6 +264,36 @@ bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
   });
 }
 
+BODY* copy_without_marks(BODY* body) {
+  ENTITY_LIST originals{body}, copies;
+  copy_entities(originals, copies);
+  auto* const copy = static_cast<BODY*>(copies.first());
+  keep_marks_of({}, copy);
+  return copy;
+}
+
+// Of what leads on from the faces of a recess.
+std::vector<QELposition> places_beyond(recess const& found) {
+  std::vector<QELposition> places;
+  for (hole const& depth : found.depths) {
+    for (ENTITY const* face : depth.faces) {
+      for (EDGE const* edge : edges_of(face)) {
+        places.push_back(edge_start_pos(edge));
+        places.push_back(edge_mid_pos(edge));
+      }
+    }
+  }
+  return places;
+}
+
+// Whether any lies outside of a body that is to be cut, or inside of one that is to be filled.
+bool any_is_left_out(std::vector<QELposition> const& places, BODY const* whole, bool convex) {
+  if (places.empty()) return false;
+  solid_classifier const within(faces_of(whole));
+  point_containment const left_out = convex ? point_outside : point_inside;
+  return std::ranges::any_of(places, [&](QELposition const& place) { return within.classify(place) == left_out; });
+}
+
 void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool convex,
                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   ENTITY_LIST originals{body}, copies, asked;
@@ -273,8 +303,10 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   keep_marks_of(asked, whole);
   outcome extended;  // A recess stays where the walls beside it cannot meet. Holes may be all that is in the way.
   auto const ends = ends_at_recesses(asked);
+  std::vector<QELposition> beyond;
   for (auto const& [edge, end] : ends) {
     auto const found = recess_at(edge, end, asked);
+    if (found) std::ranges::copy(places_beyond(*found), std::back_inserter(beyond));
     outcome const result = bulletin_block([&] {
       if (found && is_nearly_flat(extend_walls_past(*found), blend_edge_convexity(edge)))
         end_square(*find_ffblend_attrib(edge), end);
@@ -291,6 +323,12 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   if (filled.empty()) check_outcome(extended);
+  // A boss may stand out of its recess, and a pocket lead on from it. They are kept as they are.
+  BODY* left_out = nullptr;
+  if (any_is_left_out(beyond, whole, convex)) {
+    left_out = copy_without_marks(convex ? body : whole);
+    check_outcome(api_subtract(copy_without_marks(convex ? whole : body), left_out));
+  }
   {
     holes_left_filled const kept(filled, convex);
     blend(whole, asked);
@@ -298,6 +336,7 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   reject_broken_walls(filled, whole, convex);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
+  if (left_out) check_outcome(convex ? api_unite(left_out, body) : api_subtract(left_out, body));
 }
 
 }  // namespace
