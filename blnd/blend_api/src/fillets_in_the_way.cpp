@@ -36,13 +36,29 @@ std::optional<double> size_of(ATTRIB_FFBLEND const* blend) {
   return chamfer->left_range();
 }
 
-// A single convex edge with such a blend that nothing stops.
-EDGE* lone_convex_edge(ENTITY_LIST const& blended) {
-  EDGE* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
+bool is_free_convex_edge(EDGE const* edge) {
   ATTRIB_FFBLEND const* const blend = edge ? find_ffblend_attrib(edge) : nullptr;
-  if (!size_of(blend) || !edge->geometry() || blend_edge_convexity(edge) != convex_edge_class) return nullptr;
-  bool const has_stop = stop_angle_at(*blend, at_start) > 0.0 || stop_angle_at(*blend, at_end) > 0.0;
-  return has_stop ? nullptr : edge;
+  if (!size_of(blend) || !edge->geometry() || blend_edge_convexity(edge) != convex_edge_class) return false;
+  return stop_angle_at(*blend, at_start) <= 0.0 && stop_angle_at(*blend, at_end) <= 0.0;
+}
+
+// A convex edge with such a blend that nothing stops, or the pieces of one. None otherwise.
+std::vector<EDGE*> lone_convex_edge(ENTITY_LIST const& blended) {
+  EDGE* const first = entity_cast<EDGE>(blended.first());
+  if (!first || !is_free_convex_edge(first)) return {};
+  curve const& path = first->geometry()->equation();
+  auto const is_piece = [&](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (edge == first) return true;
+    if (!edge || !is_free_convex_edge(edge)) return false;
+    if (find_ffblend_attrib(edge)->identity() != find_ffblend_attrib(first)->identity()) return false;
+    if (std::fabs(*size_of(find_ffblend_attrib(edge)) - *size_of(find_ffblend_attrib(first))) >= QELresabs)
+      return false;
+    return std::ranges::all_of(std::array{edge->start_pos(), edge->mid_pos(), edge->end_pos()}, [&](auto const& place) {
+      return same_point(path.eval_position(path.foot_param(place)), place);
+    });
+  };
+  return std::ranges::all_of(blended, is_piece) ? blended.array<EDGE>() : std::vector<EDGE*>{};
 }
 
 // Whether the face is hollow there, and bends more tightly than a ball of that radius.
@@ -79,6 +95,11 @@ class fillet_search {
       }
     }
     return found;
+  }
+
+  // Whether one of the edge's own faces is such a fillet, or as large as the ball.
+  bool lies_on_fillet(blend_side side) const {
+    return is_fillet(face_on(side), edge_->mid_pos(), largest_ * (1.0 + QELresfit));
   }
 
   // The stretch of a rim may lie across the end of its range.
@@ -194,14 +215,11 @@ class fillet_search {
   QELinterval range_;
 };
 
-// The joints are the new vertices.
-void split_edge_at(QELposition const& place, ENTITY_LIST& pieces, ENTITY_LIST& joints) {
+void split_edge_at(QELposition const& place, ENTITY_LIST& pieces) {
   for (EDGE* piece : pieces.array<EDGE>()) {
     if (same_point(piece->start_pos(), place) || same_point(piece->end_pos(), place)) continue;
     if (closest_point_on_edge(piece, place).distance > QELresabs) continue;
-    auto* const joint = new VERTEX(new APOINT(place));
-    pieces.add(sg_split_edge_at_vertex(piece, joint));
-    joints.add(joint);
+    pieces.add(sg_split_edge_at_vertex(piece, new VERTEX(new APOINT(place))));
     return;
   }
 }
@@ -216,40 +234,67 @@ void stop_at(ENTITY_LIST const& joints, EDGE const* piece) {
   }
 }
 
+struct stretches_of_edge {
+  EDGE* edge;
+  std::vector<QELinterval> stretches;  // in the parameter of its curve
+};
+
+// The parts of a lone edge before fillets. There are none if they cover all of it.
+std::vector<stretches_of_edge> stretches_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
+  std::vector<EDGE*> const pieces = lone_convex_edge(blended);
+  if (pieces.empty()) return {};
+  // A chamfer would cut in under any of them.
+  if (!find<ATTRIB_CONST_ROUND>(pieces.front())) sizes = fillet_sizes::any;
+  // The wall of a hole is as hollow, but all along.
+  auto const is_at_whole_fillet = [&](EDGE const* piece) {
+    return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+      return fillet_search(piece, sizes).lies_on_fillet(side) && std::ranges::any_of(pieces, [&](EDGE const* other) {
+               return !fillet_search(other, sizes).lies_on_fillet(side);
+             });
+    });
+  };
+  std::vector<stretches_of_edge> found;
+  double covered = 0.0, whole = 0.0;
+  for (EDGE* piece : pieces) {
+    QELinterval const range = piece->curve_range();
+    found.push_back({piece, is_at_whole_fillet(piece) ? std::vector{range} : fillet_search(piece, sizes).stretches()});
+    for (QELinterval const& stretch : found.back().stretches) covered += stretch.length();
+    whole += range.length();
+  }
+  if (covered == 0.0 || covered > (1.0 - QELresfit) * whole) found.clear();
+  return found;
+}
+
 }  // namespace
 
-std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
-  EDGE const* const edge = lone_convex_edge(blended);
-  if (!edge) return {};
-  // A chamfer would cut in under any of them.
-  if (!find<ATTRIB_CONST_ROUND>(edge)) sizes = fillet_sizes::any;
-  std::vector<QELinterval> found = fillet_search(edge, sizes).stretches();
-  double covered = 0.0;
-  for (QELinterval const& stretch : found) covered += stretch.length();
-  if (covered > (1.0 - QELresfit) * edge->curve_range().length()) found.clear();
-  return found;
+bool end_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
+  return !stretches_at_fillets(blended, sizes).empty();
 }
 
 void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
-  EDGE* const edge = lone_convex_edge(blended);
-  ATTRIB_FFBLEND const* const asked = find_ffblend_attrib(edge);
+  ENTITY_LIST joints, beside, before;
+  std::vector<stretches_of_edge> const found = stretches_at_fillets(blended, fillet_sizes::any);
+  if (found.empty()) bl_sys_error(BL_UNFIN_SHEET);
+  EDGE const* const first = found.front().edge;
+  ATTRIB_FFBLEND const* const asked = find_ffblend_attrib(first);
   bool const is_round = is_ATTRIB_CONST_ROUND(asked);
-  double const size_in_space = *size_of(asked) / scale_from_space(edge);
-  fillet_search const search(edge, fillet_sizes::any);
-  std::vector<QELinterval> const stretches = stretches_at_fillets(blended, fillet_sizes::any);
-  std::unique_ptr<curve> const path = edge->geometry()->equation().make_copy();
-
-  ENTITY_LIST pieces{edge}, joints, beside, before;
-  for (QELinterval const& stretch : stretches) {
-    for (double const t : {stretch.start_pt(), stretch.end_pt()}) split_edge_at(path->eval_position(t), pieces, joints);
+  double const size_in_space = *size_of(asked) / scale_from_space(first);
+  for (auto const& [edge, stretches] : found) {
+    fillet_search const search(edge, fillet_sizes::any);
+    std::unique_ptr<curve> const path = edge->geometry()->equation().make_copy();
+    ENTITY_LIST pieces{edge};
+    for (QELinterval const& stretch : stretches) {
+      for (double const t : {stretch.start_pt(), stretch.end_pt()}) split_edge_at(path->eval_position(t), pieces);
+    }
+    for (EDGE* piece : pieces.array<EDGE>()) {
+      double const t = path->foot_param(piece->mid_pos());
+      bool const is_before =
+          std::ranges::any_of(stretches, [&](QELinterval const& stretch) { return search.covers(stretch, t); });
+      (is_before ? before : beside).add(piece);
+    }
   }
-  for (EDGE* piece : pieces.array<EDGE>()) {
-    double const t = path->foot_param(piece->mid_pos());
-    bool const is_before =
-        std::ranges::any_of(stretches, [&](QELinterval const& stretch) { return search.covers(stretch, t); });
-    (is_before ? before : beside).add(piece);
-  }
+  for (EDGE const* piece : before.array<EDGE>()) joints.add(ENTITY_LIST{piece->start(), piece->end()});
 
   for (ENTITY* piece : before) lose_attribs<ATTRIB_BLEND>(piece);
   for (EDGE const* piece : beside.array<EDGE>()) stop_at(joints, piece);

@@ -3,12 +3,11 @@
 // Beside that, the ball rests on the two faces of the edge. Before it, the fillet is where one of the contacts would
 // be, and the ball rests on the fillet. No cap leads from the one to the other. So the round is made piece by piece,
 // with square ends between them. A ball that is smaller than the fillet may also roll on over that.
+//
+// A fillet that is as high as its wall, or higher, has divided the edge already.
 #pragma once
 
 #include <functional>
-#include <vector>
-
-#include "kernel/base/interval.hpp"
 
 namespace qel {
 
@@ -17,9 +16,8 @@ class ENTITY_LIST;
 
 enum class fillet_sizes { smaller_than_the_ball, any };
 
-// The parts of a single edge before such fillets, in the parameter of its curve. There are none if they cover all of
-// the edge.
-std::vector<QELinterval> stretches_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes);
+// Whether the blends are that of a single such edge, and a part of it is not before a fillet.
+bool end_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes);
 void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 

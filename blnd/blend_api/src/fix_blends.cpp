@@ -358,8 +358,7 @@ class marked_blends {
     return may_reshape_ && is_solid_body(body_) && rests_on_notched_edge(entities_);
   }
   bool reach_fillets(fillet_sizes sizes) const {
-    return may_reshape_ && edges_are_blended_in_one_piece() && is_solid_body(body_) &&
-           !stretches_at_fillets(entities_, sizes).empty();
+    return may_reshape_ && edges_are_blended_in_one_piece() && is_solid_body(body_) && end_at_fillets(entities_, sizes);
   }
   bool reach_smaller_fillets() const { return reach_fillets(fillet_sizes::smaller_than_the_ball); }
   bool reach_any_fillets() const { return reach_fillets(fillet_sizes::any); }
