@@ -52,15 +52,36 @@ bool goes_on_past(EDGE const* wing, VERTEX const* near_end, EDGE const* edge) {
   });
 }
 
+// The foot of the face in which the wall goes on past the wing.
+EDGE const* foot_beyond_bend(EDGE const* wing, VERTEX const* vertex, EDGE const* edge) {
+  QELunit_vector const inwards = edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
+  for (COEDGE const* coedge : coedges_of(wing)) {
+    if (!edge->coedge(coedge->face())) continue;
+    COEDGE const* const next = coedge->start() == vertex ? coedge->next() : coedge->previous();
+    FACE const* const wall = face_across(next);
+    if (wall && blend_edge_convexity(next->edge()) == concave_edge_class &&
+        dot(sg_get_face_normal(wall, coedge_mid_pos(next)), inwards) > QELresnor)
+      return next->edge();
+  }
+  return nullptr;
+}
+
 FACE* low_wall_at(EDGE const* edge, blend_end end) {
   constexpr std::size_t at_plain_end = 3;
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
   QELunit_vector const inwards = end == at_start ? edge_start_dir(edge) : -edge_end_dir(edge);
   std::vector<EDGE*> const around = edges_around(vertex);
   ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+  auto const is_short = [&](EDGE const* foot) {
+    return std::max(distance(foot->start_pos(), vertex->position()), distance(foot->end_pos(), vertex->position())) <
+           round->radius();
+  };
   auto const is_low = [&](EDGE const* wing) {
-    return wing != edge && blend_edge_convexity(wing) == concave_edge_class && wing->length() < round->radius() &&
-           goes_on_past(wing, vertex, edge) && !wall_bends_beyond(wing, vertex, edge);
+    if (wing == edge || blend_edge_convexity(wing) != concave_edge_class || wing->length() >= round->radius() ||
+        !goes_on_past(wing, vertex, edge))
+      return false;
+    EDGE const* const beyond = foot_beyond_bend(wing, vertex, edge);
+    return !beyond || is_short(beyond);
   };
   if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
   for (FACE* face : faces_around(vertex)) {
@@ -160,14 +181,7 @@ std::vector<lost_disc_end> disc_ends_lost_beside(ENTITY_LIST const& blended) {
 }  // namespace
 
 bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge) {
-  QELunit_vector const inwards = edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
-  return std::ranges::any_of(coedges_of(wing), [&](COEDGE const* coedge) {
-    if (!edge->coedge(coedge->face())) return false;
-    COEDGE const* const next = coedge->start() == vertex ? coedge->next() : coedge->previous();
-    FACE const* const wall = face_across(next);
-    return wall && blend_edge_convexity(next->edge()) == concave_edge_class &&
-           dot(sg_get_face_normal(wall, coedge_mid_pos(next)), inwards) > QELresnor;
-  });
+  return foot_beyond_bend(wing, vertex, edge);
 }
 
 ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
