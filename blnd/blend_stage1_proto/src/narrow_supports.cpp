@@ -175,6 +175,10 @@ bool face_ends_aslant_beside(COEDGE const* coedge) {
   EDGE const *const first = far_edge_beside(coedge, 0.1), *const last = far_edge_beside(coedge, 0.9);
   if (is_wing(first) && is_wing(last)) return is_wing(far_edge_beside(coedge, 0.5));
   if (!first || !last || first == last || is_wing(first) || is_wing(last)) return false;
+  auto const runs_along = [coedge](EDGE const* far) {
+    return is_linear_edge(far) && biparallel(edge_start_dir(far), edge_start_dir(coedge->edge()), QELresnor);
+  };
+  if (runs_along(first) || runs_along(last)) return false;
   return first->end() == last->start() || first->start() == last->end() || first->start() == last->start() ||
          first->end() == last->end();
 }
