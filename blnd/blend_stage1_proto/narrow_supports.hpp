@@ -45,7 +45,7 @@ class bl_spring_imprint_chain {
   void append(ATT_BL_SEG const* segment);
   // False when the other is empty.
   bool disjoint(bl_spring_imprint_chain const& other) const;
-  // Whether any lies beside the edge, rather than past its ends.
+  // False when all lie past one and the same end of the edge. Past both, a hole or a notch interrupts the face.
   bool is_beside(EDGE const* edge) const;
   // The most ends, 0 to 2, at which one imprint leads along smooth edges to the ends of the blended edge.
   int is_spurious(blend_edge const* edge) const;

@@ -127,13 +127,13 @@ bool bl_spring_imprint_chain::is_beside(EDGE const* edge) const {
   QELposition const start = edge->start_pos();
   QELvector const along = edge->end_pos() - start;
   double const slack = QELresabs / along.len();
-  return std::ranges::any_of(imprints, [&](imprint const& each) {
-    QELinterval shares;
+  QELinterval shares;
+  for (imprint const& each : imprints) {
     for (blend_int const* contact : {each.segment->start(), each.segment->end()}) {
       if (contact) shares |= dot(contact->point() - start, along) / along.len_sq();
     }
-    return shares.end_pt() > slack && shares.start_pt() < 1.0 - slack;
-  });
+  }
+  return shares.end_pt() > slack && shares.start_pt() < 1.0 - slack;
 }
 
 int bl_spring_imprint_chain::is_spurious(blend_edge const* edge) const {

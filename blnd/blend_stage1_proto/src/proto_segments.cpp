@@ -190,12 +190,18 @@ class proto_segmenter {
     curve const* const spring = support->point_curve->cur();
     if (!spring || !is_straight(spring)) return false;
     double const ends[] = {spring->foot_param(edge_->start_pos()), spring->foot_param(edge_->end_pos())};
+    double const low = std::min(ends[0], ends[1]), high = std::max(ends[0], ends[1]);
     bool touches = false;
     for (blend_int const* contact = support->first_int(); contact && contact->next(); contact = contact->next()) {
-      if (contact->after() == bl_cont_out) continue;
+      blend_int const* const next = contact->next();
+      if (contact->after() == bl_cont_out) {
+        // Past both ends it does touch the face, and what interrupts that beside the edge is to cut it off.
+        if (touches && next->after() != bl_cont_out && contact->param() < low && next->param() > high) return false;
+        continue;
+      }
       touches = true;
-      double const from = std::max(contact->param(), std::min(ends[0], ends[1]));
-      double const to = std::min(contact->next()->param(), std::max(ends[0], ends[1]));
+      double const from = std::max(contact->param(), low);
+      double const to = std::min(next->param(), high);
       if (to - from > QELresabs && !is_beyond_gap(support, *spring, {from, to})) return false;
     }
     COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
