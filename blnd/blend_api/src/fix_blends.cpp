@@ -251,8 +251,8 @@ class marked_blends {
 
   bool take_a_plain_wedge() const {
     int const code = tried.told.code();
-    return (code == BL_CHAMFER_NOT_IMPL || code == BL_BLEND_TOO_BIG) && may_reshape_ && is_solid_body(body_) &&
-           is_plain_wedge(entities_);
+    bool const has_no_place = code == BL_CHAMFER_NOT_IMPL || code == BL_BLEND_TOO_BIG || code == BL_CHAMFER_TOO_BIG;
+    return has_no_place && may_reshape_ && is_solid_body(body_) && is_plain_wedge(entities_);
   }
   run_record run_as_wedge() {
     return attempt([&] { cut_wedge(body_, entities_); });
