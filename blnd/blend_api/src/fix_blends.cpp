@@ -328,11 +328,15 @@ class marked_blends {
   }
 
   bool meet_recesses() const {
-    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && recesses_are_met(entities_);
+    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) &&
+           recesses_are_met(entities_, passable_recesses());
+  }
+  recess_widths passable_recesses() const {
+    return tried.told.code() == BL_BAD_VBL_BNDRY ? recess_widths::any : recess_widths::less_than_the_blend;
   }
   run_record run_past_recesses() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_recesses(body_, entities_, fix_part); });
+    return attempt([&] { blend_past_recesses(body_, entities_, passable_recesses(), fix_part); });
   }
 
   bool may_run_over_a_wall() const { return may_reshape_ && is_solid_body(body_) && !low_walls_.empty(); }

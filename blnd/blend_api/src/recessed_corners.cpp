@@ -158,7 +158,7 @@ bool is_wide_end(EDGE const* blended, VERTEX const* vertex, recess const& found)
   return width > reach_of_blend(blended) + QELresabs;
 }
 
-std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST const& all) {
+std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST const& all, recess_widths widths) {
   VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
   FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
   if (!face) return std::nullopt;
@@ -166,7 +166,7 @@ std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST 
     for (COEDGE* coedge : coedges_of(face)) {
       if (coedge->start() != vertex && coedge->end() != vertex) continue;
       auto const found = recess_from(coedge, blend_edge_convexity(blended), where, all);
-      if (found && !is_wide_end(blended, vertex, *found)) return found;
+      if (found && (widths == recess_widths::any || !is_wide_end(blended, vertex, *found))) return found;
     }
   }
   return std::nullopt;
@@ -221,12 +221,12 @@ ENTITY_LIST edges_of_kind(ENTITY_LIST const& blended, edge_convexity_class kind)
 
 // To be asked for before any recess is gone, since that may leave a whole side of the body that looks like another. A
 // ball may have to rest on an edge of it.
-std::vector<std::pair<EDGE const*, blend_end>> ends_at_recesses(ENTITY_LIST const& blended) {
+std::vector<std::pair<EDGE const*, blend_end>> ends_at_recesses(ENTITY_LIST const& blended, recess_widths widths) {
   std::vector<std::pair<EDGE const*, blend_end>> found;
   for (ENTITY const* entity : blended) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     for (blend_end const end : {at_start, at_end}) {
-      if (edge && recess_at(edge, end, blended)) found.emplace_back(edge, end);
+      if (edge && recess_at(edge, end, blended, widths)) found.emplace_back(edge, end);
     }
   }
   return found;
@@ -294,7 +294,7 @@ bool any_is_left_out(std::vector<QELposition> const& places, BODY const* whole, 
   return std::ranges::any_of(places, [&](QELposition const& place) { return within.classify(place) == left_out; });
 }
 
-void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool convex,
+void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool convex, recess_widths widths,
                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   ENTITY_LIST originals{body}, copies, asked;
   copy_entities(originals, copies);
@@ -302,10 +302,10 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   for (ENTITY const* entity : blended) asked.add(copies[originals.lookup(entity)]);
   keep_marks_of(asked, whole);
   outcome extended;  // A recess stays where the walls beside it cannot meet. Holes may be all that is in the way.
-  auto const ends = ends_at_recesses(asked);
+  auto const ends = ends_at_recesses(asked, widths);
   std::vector<QELposition> beyond;
   for (auto const& [edge, end] : ends) {
-    auto const found = recess_at(edge, end, asked);
+    auto const found = recess_at(edge, end, asked, widths);
     if (found) std::ranges::copy(places_beyond(*found), std::back_inserter(beyond));
     outcome const result = bulletin_block([&] {
       if (found && is_nearly_flat(extend_walls_past(*found), blend_edge_convexity(edge)))
@@ -341,22 +341,23 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
 
 }  // namespace
 
-bool recesses_are_met(ENTITY_LIST const& blended) {
-  auto const ends = ends_at_recesses(blended);
+bool recesses_are_met(ENTITY_LIST const& blended, recess_widths widths) {
+  auto const ends = ends_at_recesses(blended, widths);
   for (auto const& [edge, end] : ends) {
     if (!may_go_on(find<ATTRIB_BLEND>(edge), end)) return false;
   }
   return !ends.empty() || holes_are_near(blended);
 }
 
-void blend_past_recesses(BODY* body, ENTITY_LIST const& blended,
+void blend_past_recesses(BODY* body, ENTITY_LIST const& blended, recess_widths widths,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   ENTITY_LIST const convex = edges_of_kind(blended, convex_edge_class);
   scoped_entity<LOP_PROTECTED_LIST> const concave(new LOP_PROTECTED_LIST);
   concave->add_ent(edges_of_kind(blended, concave_edge_class));
   auto const blend_some = [&](ENTITY_LIST const& some, bool are_convex) {
     if (some.empty()) return;
-    recesses_are_met(some) ? blend_copy_past_recesses(body, some, are_convex, blend) : blend(body, some);
+    recesses_are_met(some, widths) ? blend_copy_past_recesses(body, some, are_convex, widths, blend)
+                                   : blend(body, some);
   };
   blend_some(convex, true);
   blend_some(concave->list(), false);

@@ -13,12 +13,16 @@ namespace qel {
 
 class BODY;
 
+// A single face may end a blend and be as wide as that. It counts as a recess only where the blends of a corner have no
+// room beside it: on the wall of an older chamfer, say, that they are wider than.
+enum class recess_widths { less_than_the_blend, any };
+
 // Whether any of the blends ends at a recess or comes to a hole, and all that end at one may go on.
-bool recesses_are_met(ENTITY_LIST const& blended);
+bool recesses_are_met(ENTITY_LIST const& blended, recess_widths widths);
 
 // No blend may meet one of the other convexity. `blend` is given those of one convexity, either in the body or in a
 // copy.
-void blend_past_recesses(BODY* body, ENTITY_LIST const& blended,
+void blend_past_recesses(BODY* body, ENTITY_LIST const& blended, recess_widths widths,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
 }  // namespace qel
