@@ -403,13 +403,17 @@ class marked_blends {
   }
   run_record run_mitres_apart() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
-    return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
+    return attempt([&] { blend_stretches_apart(body_, entities_, fix_part); });
   }
 
   bool part_at_notches() const {
     int const code = tried.told.code();
     return mitres_may_be_ridges() && (code == BL_MITRE_AWRY || code == BL_UNFIN_SHEET) && is_solid_body(body_) &&
            std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && meet_at_notches(entities_);
+  }
+  run_record run_up_to_notches_between() {
+    auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
+    return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
   }
 
   // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
@@ -555,7 +559,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
-    {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_mitres_apart},
+    {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},

@@ -27,6 +27,29 @@ ENTITY_LIST sequence_of(ENTITY* edge, ENTITY_LIST const& blended) {
   return sequence;
 }
 
+bool is_plain_corner(VERTEX const* vertex, edge_convexity_class kind) {
+  return std::ranges::all_of(edges_around(vertex), [&](EDGE const* edge) {
+    edge_convexity_class const own_kind = blend_edge_convexity(edge);
+    return own_kind == kind || own_kind == smooth_edge_class;
+  });
+}
+
+// With the sequences that it meets where an edge of the other kind ends, as the outline of an angle does in the inner
+// corner. Alone, a blend would go no farther than that.
+ENTITY_LIST stretch_of(ENTITY* edge, ENTITY_LIST const& blended) {
+  edge_convexity_class const kind = blend_edge_convexity(static_cast<EDGE*>(edge));
+  ENTITY_LIST stretch = sequence_of(edge, blended);
+  for (int i = 0; i < stretch.count(); ++i) {
+    for (VERTEX const* vertex : vertices_of(stretch[i])) {
+      if (is_plain_corner(vertex, kind)) continue;
+      for (EDGE* next : edges_around(vertex)) {
+        if (blended.contains(next) && !stretch.contains(next)) stretch.add(sequence_of(next, blended));
+      }
+    }
+  }
+  return stretch;
+}
+
 ENTITY_LIST network_of(ENTITY* entity, ENTITY_LIST const& blended) {
   ENTITY_LIST network;
   find_blend_graph(entity, network, false, blended);
@@ -90,13 +113,6 @@ void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, bl
   blend_all(concave->list(), false);
 }
 
-bool is_plain_corner(VERTEX const* vertex, edge_convexity_class kind) {
-  return std::ranges::all_of(edges_around(vertex), [&](EDGE const* edge) {
-    edge_convexity_class const own_kind = blend_edge_convexity(edge);
-    return own_kind == kind || own_kind == smooth_edge_class;
-  });
-}
-
 // An upright edge of the other kind ends between two arcs, as between two discs that overlap.
 bool is_notch_between_arcs(VERTEX const* vertex, ENTITY_LIST const& blended) {
   std::vector<EDGE*> const around = edges_around(vertex);
@@ -128,9 +144,15 @@ bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
 }  // namespace
 
 bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
-  return meet_at_corners(blended, [](VERTEX const* vertex, EDGE const* edge) {
-    return is_plain_corner(vertex, blend_edge_convexity(edge));
+  bool any = false;
+  bool const are_alike = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE const* edge) {
+    edge_convexity_class const kind = blend_edge_convexity(edge);
+    if (is_plain_corner(vertex, kind)) return any = true;
+    return std::ranges::none_of(edges_around(vertex), [&](EDGE* other) {
+      return blended.contains(other) && blend_edge_convexity(other) != kind;
+    });
   });
+  return are_alike && any && stretch_of(blended.first(), blended).iteration_count() < blended.iteration_count();
 }
 
 bool meet_at_notches(ENTITY_LIST const& blended) {
@@ -149,6 +171,10 @@ bool are_plain_networks(ENTITY_LIST const& blended) {
              return !is_EDGE(other) || blend_edge_convexity(static_cast<EDGE*>(other)) == kind;
            });
          });
+}
+
+void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  blend_apart(body, blended, stretch_of, blend);
 }
 
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
