@@ -268,10 +268,13 @@ class marked_blends {
     return made;
   }
 
-  // A feature in the strip that a blend replaces is not found from its springs.
+  // A feature in the strip that a blend replaces is not found from its springs. An older blend may be one, and then the
+  // new ones do not reach each other.
   bool contradict_the_body() const {
-    return may_retry() && !retry_allowance::single_try::any() && tried.told.code() == BOOL_INCONSISTENT_RELATIONS &&
-           !remote_ints.on();
+    int const code = tried.told.code();
+    bool const may_miss_a_feature =
+        code == BOOL_INCONSISTENT_RELATIONS || code == BL_BAD_VBL_BNDRY || code == BL_CANNOT_REORDER;
+    return may_retry() && !retry_allowance::single_try::any() && may_miss_a_feature && !remote_ints.on();
   }
   run_record run_with_remote_features() {
     option_scope const sought(remote_ints, 1);
