@@ -24,6 +24,7 @@
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -330,17 +331,23 @@ class marked_blends {
     });
   }
 
-  bool meet_recesses() const {
-    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) &&
-           recesses_are_met(entities_, passable_recesses());
+  bool meet_recesses_of(recess_widths widths) const {
+    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && recesses_are_met(entities_, widths);
   }
-  recess_widths passable_recesses() const {
-    return tried.told.code() == BL_BAD_VBL_BNDRY ? recess_widths::any : recess_widths::less_than_the_blend;
-  }
-  run_record run_past_recesses() {
+  run_record run_past_recesses_of(recess_widths widths) {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_recesses(body_, entities_, passable_recesses(), fix_part); });
+    return attempt([&] { blend_past_recesses(body_, entities_, widths, fix_part); });
   }
+  bool meet_recesses() const { return meet_recesses_of(recess_widths::less_than_the_blend); }
+  run_record run_past_recesses() { return run_past_recesses_of(recess_widths::less_than_the_blend); }
+
+  // Unlike a chamfer, a ball may rest on the far edge of a face that is too narrow for it, unless it comes to a corner.
+  bool outgrow_a_corner() const {
+    auto const is_other = [](ENTITY const* entity) { return is_EDGE(entity) && !find<ATTRIB_CONST_CHAMFER>(entity); };
+    return (tried.told.code() == BL_BAD_VBL_BNDRY || std::ranges::none_of(entities_, is_other)) &&
+           meet_recesses_of(recess_widths::any);
+  }
+  run_record run_past_whole_ends() { return run_past_recesses_of(recess_widths::any); }
 
   bool may_run_over_a_wall() const { return may_reshape_ && is_solid_body(body_) && !low_walls_.empty(); }
   bool would_run_over_a_wall() const {
@@ -557,6 +564,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
      keeps_the_error, at_any_cost},
     {"into the bottom of a hole", &marked_blends::cut_into_a_hole, &marked_blends::run_into_holes},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
+    {"past whole ends", &marked_blends::outgrow_a_corner, &marked_blends::run_past_whole_ends},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
