@@ -8,6 +8,7 @@
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -70,10 +71,13 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended) {
     if (!flat) continue;
     double const radius = as<ellipse>(edge->geometry()->equation()).major_axis_length();
     chamfer_ranges const ranges(flat);
-    auto const goes_on = [&](COEDGE const* beside) {
-      return blended.contains(beside->edge()) && chamfer_ranges(beside) == ranges;
+    // An arc that meets its neighbours at an angle, as that of a hub beside an arm, rounds no corner.
+    auto const goes_on = [&](COEDGE const* before, COEDGE const* after) {
+      COEDGE const* const beside = before == flat ? after : before;
+      return blended.contains(beside->edge()) && chamfer_ranges(beside) == ranges &&
+             parallel(coedge_end_dir(before), coedge_start_dir(after), res_near_tangent.value());
     };
-    if (ranges.flat > radius - QELresabs && goes_on(flat->previous()) && goes_on(flat->next()))
+    if (ranges.flat > radius - QELresabs && goes_on(flat->previous(), flat) && goes_on(flat, flat->next()))
       found.push_back({edge, flat, radius, ranges, blend_edge_convexity(edge) == convex_edge_class});
   }
   return found;
