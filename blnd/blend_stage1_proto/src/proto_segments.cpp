@@ -31,6 +31,7 @@
 #include "blnd/blend_stage1_proto/proto_start.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_proto/spring_imprinting.hpp"
+#include "blnd/blend_stage1_proto/src/meeting_walls.hpp"
 #include "blnd/blend_stage1_proto/src/periodic_faces.hpp"
 #include "blnd/blend_stage1_proto/src/pointy_ends.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
@@ -139,6 +140,10 @@ class proto_segmenter {
       imprint(left_side);
       imprint(right_side);
     }
+    if (is_alone() && start_.condition == bl_end_open && end_.condition == bl_end_open) {
+      for (blend_side const side : {left_side, right_side})
+        end_spring_at_meeting_walls(*support(side), *support(opposite(side)), *att_, side);
+    }
     trace_imprints(20, "\nImprints initially are:");
 
     if (graph_edge_ && springs_meet_at_pointed_ends()) clean_up_pointy_end_intercepts(edge_, left_, right_, geom_);
@@ -159,12 +164,15 @@ class proto_segmenter {
     return stretch;
   }
 
+  bool is_alone() const {
+    return use_edge_ && !graph_edge_->prev && !graph_edge_->next && !start_.section && !end_.section;
+  }
+
   // A face may be wide enough for the ball only past the ends of the edge, as the end of a rib that is flush with its
   // plate is, or go on only beyond a gap, as over the teeth of a comb. The ball is then as much too big as for one that
   // is narrow everywhere.
   bool is_past_a_face_beside_edge() const {
-    bool const alone = use_edge_ && !graph_edge_->prev && !graph_edge_->next && !start_.section && !end_.section;
-    if (!alone || !is_ATTRIB_CONST_ROUND(att_)) return false;
+    if (!is_alone() || !is_ATTRIB_CONST_ROUND(att_)) return false;
     return (is_past_face_beside_edge(left_) || is_past_face_beside_edge(right_)) && !touches_both_faces_past_edge();
   }
 
