@@ -800,6 +800,25 @@ bool is_close_to_an_end(ATTRIB_FFBLEND& att, double t) {
   return share <= close || share >= 1.0 - close;
 }
 
+// Places on an open edge, each across from the far corner of a face beside it.
+std::vector<double> params_at_far_corners(ATTRIB_FFBLEND& att) {
+  constexpr double aside = 1e-3;  // Of the way to the middle: the corner itself lies on two edges.
+  EDGE const* const edge = att.blended_edge();
+  std::vector<double> params;
+  if (!edge || edge->closed()) return params;
+  for (blend_side const side : {left_side, right_side}) {
+    if (!att.side_face(side)) continue;
+    edge_foot farthest{};
+    for (VERTEX const* vertex : vertices_of(att.side_face(side))) {
+      edge_foot const foot = closest_point_on_edge(edge, vertex->position());
+      if (foot.distance > farthest.distance + QELresabs && !is_close_to_an_end(att, foot.param)) farthest = foot;
+    }
+    if (farthest.distance > 0.0)
+      params.push_back(farthest.param + aside * (edge->param_range().mid_pt() - farthest.param));
+  }
+  return params;
+}
+
 // A ball wider than the shaft whose rim it is to follow touches that nowhere. Beside an arm it may rest on what is
 // there, but only there.
 bool leaves_a_shaft(ATTRIB_FFBLEND& att) {
@@ -927,6 +946,22 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   std::ranges::stable_partition(params, [&](double t) { return !is_close_to_an_end(*this, t); });
   first = second = nullptr;
   for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
+  // A ball that rests on two edges there may still touch a face where that reaches farther.
+  auto const are_edges = [](ENTITY const* one, ENTITY const* other) {
+    return one != other && is_EDGE(one) && is_EDGE(other);
+  };
+  if (are_edges(first, second) && is_ATTRIB_CONST_ROUND(this) && sections_close_to_an_end_come_last()) {
+    for (double const t : params_at_far_corners(*this)) {
+      left_and_right<ENTITY*> on;
+      QELposition there;
+      find_ee_ents(t, on.left, on.right, there);
+      if (on.left == on.right || are_edges(on.left, on.right)) continue;
+      first = on.left;
+      second = on.right;
+      centre = there;
+      break;
+    }
+  }
   pass_obstacles(*this, first, second, centre);
 }
 
