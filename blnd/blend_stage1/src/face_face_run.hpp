@@ -74,6 +74,7 @@ class face_face_run {
   bool sequence_stops_at(chain_end const& end) const;
   void request_geometry();
   void reject_remote_deletion() const;
+  bool deletes_remotely() const;
   bool must_make_own_edge_alone() const;
   void retreat_to_own_edge();
   bool postpone_degenerate_sphere();

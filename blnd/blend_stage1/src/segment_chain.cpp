@@ -20,6 +20,8 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
 namespace qel {
@@ -31,6 +33,18 @@ debug_break const chain_faces_break("make_sheet_faces_for_ff: Chain Faces", "Ble
 
 bool is_closed_intcurve(point_cur const& spring) {
   return spring.is_curve() && is_intcurve(spring.cur()) && spring.cur()->closed();
+}
+
+// The ball then leaves the faces beside the edge, and may still come round to where it began over others.
+bool leaves_body(point_cur const& spring, BODY const* body) {
+  constexpr int places = 16;
+  if (!spring.is_curve() || !spring.cur()->closed()) return false;
+  QELinterval const range = spring.cur()->param_range();
+  for (int i = 0; i < places; ++i) {
+    QELposition const place = spring.cur()->eval_position(range.interpolate(static_cast<double>(i) / places));
+    if (point_in_body(place, body) != point_boundary) return true;
+  }
+  return false;
 }
 
 bool has_two_other_neighbours(blend_edge const* edge) {
@@ -109,19 +123,24 @@ void face_face_run::request_geometry() {
 }
 
 void face_face_run::reject_remote_deletion() const {
+  if (!deletes_remotely()) return;
+  BODY const* const body = get_owning_body(edge_);
+  if (!leaves_body(geom_->left_spring, body) && !leaves_body(geom_->right_spring, body))
+    bl_sys_error(BL_BLEND_TOO_BIG, edge_);
+}
+
+bool face_face_run::deletes_remotely() const {
   if (blend_edge_ && blend_edge_->seq->periodic() &&
       (spring_winds_unlike_ring(*blend_edge_->seq, geom_->left_spring) ||
        spring_winds_unlike_ring(*blend_edge_->seq, geom_->right_spring))) {
-    bl_sys_error(BL_BLEND_TOO_BIG, edge_);
+    return true;
   }
   bool const closed_edge = edge_ && edge_->start() == edge_->end() && !is_TEDGE(edge_) && edge_->geometry() &&
                            edge_->geometry()->equation().closed();
-  if (!closed_edge || is_ATTRIB_VAR_BLEND(att_)) return;
-  if (!is_closed_intcurve(geom_->left_spring) || !is_closed_intcurve(geom_->right_spring)) return;
-  if ((too_large_rings_show_by_their_springs() ? detect_remote_deletion : edge_outside_spring_boxes)(edge_, att_,
-                                                                                                     geom_.get())) {
-    bl_sys_error(BL_BLEND_TOO_BIG, edge_);
-  }
+  if (!closed_edge || is_ATTRIB_VAR_BLEND(att_)) return false;
+  if (!is_closed_intcurve(geom_->left_spring) || !is_closed_intcurve(geom_->right_spring)) return false;
+  return (too_large_rings_show_by_their_springs() ? detect_remote_deletion : edge_outside_spring_boxes)(edge_, att_,
+                                                                                                        geom_.get());
 }
 
 // The older way of making segments cannot carry a marched blend over several edges.

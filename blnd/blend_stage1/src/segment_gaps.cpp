@@ -66,8 +66,14 @@ FACE* face_beyond(segend const& section, blend_side side) {
   }
 }
 
+// On a ring the gap may lead round to an end behind its start, over several faces.
+bool leads_round(segend const& start, segend const& end, bool convex) {
+  return dot(dir_from_segend(&start, /*at_start=*/true, convex), end.ref_pos - start.ref_pos) < 0.0;
+}
+
 plane plane_across(segend const& start, segend const& end, bool convex) {
-  if (same_point(start.ref_pos, end.ref_pos)) return def_plane_from_segend(&start, /*at_start=*/true, convex);
+  if (same_point(start.ref_pos, end.ref_pos) || leads_round(start, end, convex))
+    return def_plane_from_segend(&start, /*at_start=*/true, convex);
   return plane(interpolate(0.5, start.ref_pos, end.ref_pos), end.ref_pos - start.ref_pos);
 }
 
@@ -119,8 +125,9 @@ class gap_filler {
   }
 
   gap_result bridge(ffsegment* before, segend& start, segend& end, int depth) {
+    segend* const known_end = leads_round(start, end, att_->convex()) ? nullptr : &end;
     ffblend_geom_ptr const geom =
-        make_ffblend_geometry(att_, /*open_at_start=*/false, /*open_at_end=*/false, &start, &end);
+        make_ffblend_geometry(att_, /*open_at_start=*/false, /*open_at_end=*/false, &start, known_end);
     if (!geom) return gap_remains;
     if (geom->impossible()) {
       QEL_TRACE(blndtop_module_header, 20, "\nGeometry declared impossible in fill_gap_in_chain.");

@@ -104,6 +104,16 @@ void cut_to_sections(point_cur& spine, segend const* start, segend const* end) {
   if (limit_unless_whole(path, {from, to})) spine.set_range({from, to});
 }
 
+// Where a ball has come on to a face, and leaves it again for another one at an unknown place. Past half a turn it
+// would come back to where it was.
+void cut_to_half_turn(point_cur& spine, segend const* start) {
+  curve& path = *spine.cur();
+  double const from = path.param(pos_from_segend(start));
+  QELinterval const half(from, from + path.param_period() / 2);
+  path.limit(half);
+  spine.set_range(half);
+}
+
 // The blend of a ring goes all the way round, wherever its box ends.
 bool is_ring(surf_surf_int const& branch, EDGE const* edge) {
   return edge && edge->closed() && is_ellipse(branch.cur.get()) && branch.cur->closed() && !branch.start_term &&
@@ -158,6 +168,7 @@ point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, p
     QEL_TRACE(blending_module_header, 30, "\nspine negated");
   }
   if (start && end) cut_to_sections(spine, start, end);
+  if (start && !end && edge && edge->closed() && spine.cur()->closed()) cut_to_half_turn(spine, start);
   return spine;
 }
 
