@@ -110,7 +110,7 @@ class ball_search {
   bool find_exits(left_and_right<point_face_containment> const& within);
   blend_side first_edge_side(left_and_right<point_face_containment> const& within) const;
   bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
-  bool rest_on_far_edge(blend_side side, placement& ball);
+  bool rest_beyond(blend_side side, EDGE* near, left_and_right<point_face_containment> const& within, placement& ball);
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
@@ -188,17 +188,39 @@ bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
   return true;
 }
 
-// The face that is too narrow for the ball is found out only now that the other one carries it.
-bool ball_search::rest_on_far_edge(blend_side side, placement& ball) {
-  search_side& own = sides_[side];
-  if (own.exit) return false;
-  own.exit = find_best_edge_int(att_->side_face(side), section_, size_, att_->blended_edge());
-  if (own.exit) {
-    own.circle = ellipse_about_edge_pt(att_, own.edge(), side, own.exit->int_point, section_.root_point, t_);
-    if (own.circle && !bl_edge_mid_smooth(own.edge()) && rest_on_edge_and_face(side, ball)) return true;
+// The ball has come over older blends to another face on one side, past this edge of it. Where that face or the one
+// opposite is too narrow, it rests on the far edge there.
+bool ball_search::rest_beyond(blend_side side, EDGE* near, left_and_right<point_face_containment> const& within,
+                              placement& ball) {
+  // No ball touches both faces where they are parallel.
+  for (FACE const* face : {att_->left_face(), att_->right_face()}) {
+    QELposition const foot = face->geometry()->equation().find_foot(ball.centre).point;
+    if (std::abs(distance(foot, ball.centre) - size_) > QELresfit) return false;
   }
-  own.exit = nullptr;
-  own.circle.reset();
+  left_and_right<edge_face_ptr> exits;
+  left_and_right<std::unique_ptr<ellipse>> circles;
+  auto const exchange = [&] {
+    for (blend_side const each : {left_side, right_side}) {
+      std::swap(sides_[each].exit, exits[each]);
+      std::swap(sides_[each].circle, circles[each]);
+    }
+  };
+  for (blend_side const each : {left_side, right_side}) {
+    if (within[each] == point_inside_face) continue;
+    exits[each] =
+        find_best_edge_int(att_->side_face(each), section_, size_, each == side ? near : att_->blended_edge());
+    if (!exits[each]) return false;
+    circles[each] =
+        ellipse_about_edge_pt(att_, exits[each]->edge, each, exits[each]->int_point, section_.root_point, t_);
+    if (!circles[each]) return false;
+  }
+  if (exits[side] && bl_edge_mid_smooth(exits[side]->edge)) return false;
+  exchange();
+  blend_side const first = first_edge_side(within);
+  if (rest_on_edge_and_face(first, ball)) return true;
+  if (sides_[opposite(first)].exit && (rest_on_edge_and_face(opposite(first), ball) || rest_on_both_edges(ball)))
+    return true;
+  exchange();
   return false;
 }
 
@@ -269,8 +291,7 @@ bool ball_search::pass_over(blend_side side, COEDGE const* onto, placement& ball
     left_and_right<point_face_containment> within;
     if (!find_ff_spine(att_, t_, touching.centre, within.left, within.right)) break;
     bool const on_both = within.left == point_inside_face && within.right == point_inside_face;
-    if ((on_both && !faces_close_in(touching)) ||
-        (within[side] == point_inside_face && !on_both && rest_on_far_edge(opposite(side), touching))) {
+    if (on_both ? !faces_close_in(touching) : rest_beyond(side, onto->edge(), within, touching)) {
       ball = touching;
       return true;
     }
@@ -296,7 +317,8 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   if (!worth_rolling_over(side)) return roll::not_tried;
 
   COEDGE* const beyond = coedge_beyond(side);
-  if (balls_may_straddle_a_cylinder() &&
+  bool const faces_own = att_->side_face(opposite(side)) == own_faces_[opposite(side)];
+  if (faces_own && balls_may_straddle_a_cylinder() &&
       special_case_ff_to_ee(att_, beyond, t_, ball.on.left, ball.on.right, ball.centre)) {
     return roll::settled;
   }
