@@ -277,8 +277,14 @@ double ball_search::radius_at_exit(blend_side side) const {
   return widest;
 }
 
-// Past faces that bend too tightly for the ball, such as older and smaller rounds, to where it touches again.
-bool ball_search::pass_over(blend_side side, COEDGE const* onto, placement& ball) {
+// Past faces that bend too tightly for the ball, such as older rounds, to where it touches again. Only a ball that they
+// would have carried once gets there: any other is held by the edge, however it grows.
+bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
+  double const widest = widest_ball_on(att_, onto, sides_[side].exit->int_point);
+  if (widest > size_ + QELresabs || widest < radius_at_exit(side)) return false;
+  // Rounds of one radius that were asked for together hold each other's ball.
+  bool const is_older = onto->face()->serial_number() < att_->serial_number();
+  if (widest > size_ - QELresabs && !is_older) return false;
   FACE* const before = att_->side_face(side);
   for (int passed = 0; passed < max_faces_rolled_over; ++passed) {
     edge_face_ptr const exit = find_best_edge_int(onto->face(), section_, size_, onto->edge());
