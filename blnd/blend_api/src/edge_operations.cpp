@@ -33,6 +33,13 @@ outcome (*api_tvk_chamfer_edges_callback)(ENTITY_LIST const&, double, double) = 
 
 namespace {
 
+// What is known of a run that makes one network after the other.
+struct in_turn_notes {
+  bool networks_may_be_used_up = false;
+  bool several_networks = false;
+  bool has_used_up_a_network = false;
+};
+
 // Edges whose blends are to be joined. An earlier network that has taken away a corner of them, or a piece from the
 // middle of one, has left an edge in its place that nobody listed. One that merely touches an edge has only divided it.
 class awaited_network {
@@ -56,6 +63,9 @@ class awaited_network {
                                       std::ranges::any_of(corners_, &ENTITY::is_lost));
   }
 
+  void note_start_at(ENTITY const* piece) { is_begun_ = is_begun_ || pieces_->list().contains(piece); }
+  bool is_used_up() const { return !is_begun_ && pieces_->list().empty(); }
+
  private:
   // Up to a constant.
   int count_gaps() const {
@@ -69,6 +79,7 @@ class awaited_network {
   }
 
   scoped_entity<LOP_PROTECTED_LIST> pieces_;
+  bool is_begun_ = false;
   int edge_count_ = 0;
   int gap_count_ = 0;
   ENTITY_LIST corners_;
@@ -128,7 +139,15 @@ class blend_request {
     }
     if (std::ranges::any_of(networks_, [&](awaited_network const& network) { return network.is_broken_at(start); }))
       bl_sys_error(BL_BLEND_TOO_BIG, start);
+    for (awaited_network& network : networks_) network.note_start_at(start);
     return graph;
+  }
+
+  // Where an earlier network has taken away all edges of a later one, what it has left there would stay sharp.
+  void check_that_all_were_begun(in_turn_notes& notes) const {
+    if (notes.networks_may_be_used_up || std::ranges::none_of(networks_, &awaited_network::is_used_up)) return;
+    notes.has_used_up_a_network = true;
+    bl_sys_error(BL_BLEND_TOO_BIG);
   }
 
   void await_networks_beside(ENTITY_LIST const& handled) {
@@ -295,13 +314,13 @@ void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several
 }
 
 // Of equally urgent graphs, that of the first edge comes first.
-void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_range, bool& several_graphs) {
+void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_range, in_turn_notes& notes) {
   check_outcome(api_set_const_chamfers(edges, left_range, right_range));
   bool const ordered = chamfers_start_with_the_most_urgent_network();
   blend_request request(edges, ordered);
   std::vector<ENTITY_LIST> const graphs = request.graphs();
   ENTITY_LIST handled = chamfer_distant_graphs(graphs);
-  several_graphs = several_graphs || !handled.empty();
+  notes.several_networks = notes.several_networks || !handled.empty();
   ENTITY* start = edges.first();
   if (ordered) {
     start = most_urgent_edge(request, handled);
@@ -311,12 +330,13 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   auto const make = [&] {
     while (start) {
       ENTITY_LIST const graph = request.begin_graph_of(start);
-      several_graphs = several_graphs || !handled.empty() || first_unhandled_edge(request, graph);
+      notes.several_networks = notes.several_networks || !handled.empty() || first_unhandled_edge(request, graph);
       handled.add(start);
       handled.add(graph);
       chamfer_graph(graph, left_range, right_range);
       start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
     }
+    request.check_that_all_were_begun(notes);
   };
   if (graphs.size() > 1) request.await_networks_beside(handled);
   if (start) hold_together(edges_beside(handled, edges), chamfer_sizes::either, graphs.size() > 1, make);
@@ -332,11 +352,36 @@ outcome chamfer_at_once(ENTITY_LIST const& edges, double left_range, double righ
   return {};
 }
 
+outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& notes) {
+  ENTITY_LIST const sharp = sharp_edges_of(edges);
+  check_outcome(api_set_const_rounds(sharp, radius));
+
+  blend_request request(sharp, true);
+  ENTITY* start = sharp.first();
+  if (!start) return {};
+  ENTITY_LIST const first_graph = request.graph_of(start);
+  bool const several =
+      std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
+  notes.several_networks = several;
+  ENTITY_LIST const together = several ? fix_distant_networks(request.graphs()) : ENTITY_LIST();
+  if (together.contains(start)) start = request.next_marked_edge();
+  auto const make = [&] {
+    for (; start; start = request.next_marked_edge()) {
+      ENTITY_LIST const graph = request.begin_graph_of(start);
+      if (!graph.empty()) check_outcome(api_fix_blends(graph));
+    }
+    request.check_that_all_were_begun(notes);
+  };
+  if (several) request.await_networks_beside(together);
+  if (start) hold_together(edges_beside(together, sharp), chamfer_sizes::from_edge, several, make);
+  return {};
+}
+
 // A call that marks a list of edges and makes their blends, with the ways listed below.
 class edge_call {
  public:
-  // Makes one network after the other, as the edges are listed, and tells whether there are several.
-  using in_turn_maker = std::function<outcome(ENTITY_LIST const& edges, bool& several_networks)>;
+  // Makes one network after the other, as the edges are listed.
+  using in_turn_maker = std::function<outcome(ENTITY_LIST const& edges, in_turn_notes& notes)>;
   using maker = std::function<outcome()>;
   edge_call(ENTITY_LIST const& edges, in_turn_maker make_in_turn, maker make_at_once)
       : edges_(edges), make_in_turn_(std::move(make_in_turn)), make_at_once_(std::move(make_at_once)) {}
@@ -367,6 +412,11 @@ class edge_call {
     return made;
   }
 
+  bool has_used_up_networks() const { return !order_that_uses_some_up_.empty(); }
+  run_record run_with_networks_used_up() {
+    return run_in_turn(ENTITY_LIST(order_that_uses_some_up_), /*may_use_some_up=*/true);
+  }
+
   bool has_failed_in_both_orders() const { return rest_.has_value(); }
   run_record run_at_once() {
     return run_exactly([&] { return record_run(make_at_once_); });
@@ -376,33 +426,18 @@ class edge_call {
   run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
 
  private:
-  ENTITY_LIST bodies() const {
-    ENTITY_LIST found;
-    for (ENTITY const* edge : edges_) found.add(get_owner(edge));
-    return found;
-  }
-
-  template <class Run>
-  run_record run_exactly(Run run) {
-    if (!near_misses_are_told_apart()) return run();
-    exact_fixes const exact;
-    long const held_back_before = exact_fixes::held_back();
-    run_record const made = run();
-    coarser_fixes_may_help_ = coarser_fixes_may_help_ || exact_fixes::held_back() != held_back_before;
-    return made;
-  }
-
-  run_record run_in_turn(ENTITY_LIST const& edges) const {
-    bool several_networks = false;
-    run_record made = record_run([&] { return make_in_turn_(edges, several_networks); });
-    made.several_networks = several_networks;
+  run_record run_in_turn(ENTITY_LIST const& edges, bool may_use_some_up = false) {
+    in_turn_notes notes{.networks_may_be_used_up = may_use_some_up};
+    run_record made = record_run([&] { return make_in_turn_(edges, notes); });
+    made.several_networks = notes.several_networks;
+    if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
   }
 
   ENTITY_LIST const& edges_;
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
-  bool coarser_fixes_may_help_ = false;
+  ENTITY_LIST order_that_uses_some_up_;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
@@ -411,21 +446,23 @@ constexpr way<edge_call> ways_to_round[] = {
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
-    {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
+    {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
+     at_any_cost},
 };
 constexpr way<edge_call> ways_to_chamfer[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
-    {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
+    {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
+     at_any_cost},
 };
 
 }  // namespace
 
 outcome blend_edges(ENTITY_LIST const& edges, double radius) {
-  auto const make_in_turn = [&](ENTITY_LIST const& in_order, bool& several_networks) {
-    return blend_edges_internal(in_order, radius, several_networks);
+  auto const make_in_turn = [&](ENTITY_LIST const& in_order, in_turn_notes& notes) {
+    return round_in_turn(in_order, radius, notes);
   };
   edge_call call(edges, make_in_turn, [&] {
     ENTITY_LIST const sharp = sharp_edges_of(edges);
@@ -436,28 +473,10 @@ outcome blend_edges(ENTITY_LIST const& edges, double radius) {
 }
 
 outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bool> several_graphs) {
-  several_graphs.set(false);
-  ENTITY_LIST const sharp = sharp_edges_of(edges);
-  check_outcome(api_set_const_rounds(sharp, radius));
-
-  blend_request request(sharp, true);
-  ENTITY* start = sharp.first();
-  if (!start) return {};
-  ENTITY_LIST const first_graph = request.graph_of(start);
-  bool const several =
-      std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
-  several_graphs.set(several);
-  ENTITY_LIST const together = several ? fix_distant_networks(request.graphs()) : ENTITY_LIST();
-  if (together.contains(start)) start = request.next_marked_edge();
-  auto const make = [&] {
-    for (; start; start = request.next_marked_edge()) {
-      ENTITY_LIST const graph = request.begin_graph_of(start);
-      if (!graph.empty()) check_outcome(api_fix_blends(graph));
-    }
-  };
-  if (several) request.await_networks_beside(together);
-  if (start) hold_together(edges_beside(together, sharp), chamfer_sizes::from_edge, several, make);
-  return {};
+  in_turn_notes notes{.networks_may_be_used_up = true};
+  outcome const made = round_in_turn(edges, radius, notes);
+  several_graphs.set(notes.several_networks);
+  return made;
 }
 
 outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range) {
@@ -466,8 +485,8 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     if (!is_EDGE(entity)) return GEOMHUSK_WRONG_ENTITY;
     if (faces_of(entity).empty()) return GEOMHUSK_NOT_ON_SOLID;
   }
-  auto const make_in_turn = [&](ENTITY_LIST const& in_order, bool& several_networks) {
-    chamfer_in_turn(in_order, left_range, right_range, several_networks);
+  auto const make_in_turn = [&](ENTITY_LIST const& in_order, in_turn_notes& notes) {
+    chamfer_in_turn(in_order, left_range, right_range, notes);
     return outcome();
   };
   edge_call call(edges, make_in_turn, [&] { return chamfer_at_once(edges, left_range, right_range); });
