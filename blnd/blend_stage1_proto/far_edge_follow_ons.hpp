@@ -1,7 +1,8 @@
-// Whether a ball that rests on an edge may roll on to the next one, where that goes on smoothly.
+// Whether a ball may roll on to an edge.
 //
-// The next one may be the rim of an earlier round, which turns away from the ball, so that it can't follow the rim to
-// the end. The fix is then tried again, in which the ball rolls straight on, and what is in its way cuts it off.
+// It comes there from another edge that goes on smoothly, or from a face that ends in one too tightly curved to carry
+// it, as an older round is. The edge may turn away from the ball, or the next blend of the chain may find nothing to
+// rest on. The fix is then tried again, in which the ball rolls straight on, and what is in its way cuts it off.
 #pragma once
 
 #include "blnd/blend_util_init/avoidable_choice.hpp"

@@ -300,7 +300,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
     {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
-    {"straight on past the end of a far edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
+    {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},

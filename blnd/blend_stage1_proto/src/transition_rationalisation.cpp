@@ -253,7 +253,8 @@ class transition_table : cap_rf {
 
   std::optional<decision> roll_on_by_choice() const {
     for (contact_side const side : both_contact_sides) {
-      if (b_[side].rolls_on() && b_[opposite(side)].carries_on() && b_[opposite(side)].in && may_follow(side)) {
+      if (b_[side].rolls_on() && b_[opposite(side)].carries_on() && b_[opposite(side)].in &&
+          may_take(*b_[side].options)) {
         return cross_curve("[case 1] one side rolls on", taking(b_[side].options, side));
       }
     }
@@ -264,15 +265,15 @@ class transition_table : cap_rf {
     return cross_curve("[case 2] both sides roll on", {.options = {b_.entering.options, b_.leaving.options}});
   }
 
-  bool may_follow(contact_side side) const {
-    if (b_[side].on_face() || !is_EDGE(b_[side].options->entity)) return true;
+  static bool may_take(bl_ent_list const& rollon) {
+    if (!is_EDGE(rollon.entity)) return true;
     far_edge_follow_ons::note_one();
     return !far_edge_follow_ons::forbidden();
   }
 
   std::optional<decision> roll_on_in_place_of_cap() const {
     for (contact_side const side : both_contact_sides) {
-      if (must_roll_on_to_close(side)) {
+      if (must_roll_on_to_close(side) && may_take(*b_[side].options->next)) {
         return cross_curve("[case 2.5] the other side rolls on ahead", taking(b_[side].options->next, side));
       }
     }
