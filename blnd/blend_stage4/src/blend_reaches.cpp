@@ -261,16 +261,23 @@ bool passes_an_arc(std::vector<asked_blend> const& request, asked_blend const& a
 
 // An edge that leads on from the end of an arc, inside its circle, ends the blend up to where it is nearest to the
 // centre. A blend that has passed that place takes the rest of the edge, too, and the corner beyond.
-std::optional<QELposition> deepest_place(asked_blend const& asked, EDGE const* next) {
+std::optional<QELposition> deepest_place_passed(std::vector<asked_blend> const& request, asked_blend const& asked,
+                                                EDGE const* next) {
   curve const& path = asked.path->equation();
-  if (!is_ellipse(&path)) return std::nullopt;
+  auto const is_end = [&](VERTEX const* vertex) {
+    APOINT const* const point = vertex->geometry().get();
+    return point == asked.end_points.start || point == asked.end_points.end;
+  };
+  if (!is_ellipse(&path) || !(is_end(next->start()) || is_end(next->end()))) return std::nullopt;
   auto const& circle = as<ellipse>(path);
   std::array const ends{edge_start_pos(next), edge_end_pos(next)};
   QELposition const deepest = closest_point_on_edge(next, circle.centre).position;
   auto const rules_it_out = [&](QELposition const& end) {
     return std::abs(dot(end - circle.centre, circle.normal)) > QELresfit || same_point(deepest, end, QELresfit);
   };
-  return std::ranges::any_of(ends, rules_it_out) ? std::nullopt : std::optional(deepest);
+  auto const takes = [&](asked_blend const& other) { return &other != &asked && may_reach(other, deepest, 1.0); };
+  if (std::ranges::any_of(ends, rules_it_out) || std::ranges::any_of(request, takes)) return std::nullopt;
+  return deepest;
 }
 
 // The next wall may lead further in up to its end, and the one beyond it back out. A blend that has passed that corner
@@ -328,10 +335,11 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
       };
       if (is_lost_arc && std::ranges::any_of(request, passes)) return edge_mid_pos(edge);
       VERTEX const* const beyond = own.has(edge->start()) ? edge->end() : edge->start();
-      bool const may_belong_to_another = request.size() > 1 || own.has(beyond) || !beyond->is_lost();
-      std::optional<QELposition> const deepest =
-          may_belong_to_another ? std::nullopt : deepest_place(request.front(), edge);
-      if (deepest && !is_on_body(request.front().body, *deepest, QELresfit)) return deepest;
+      if (own.has(beyond) || !beyond->is_lost()) continue;
+      for (asked_blend const& asked : request) {
+        std::optional<QELposition> const deepest = deepest_place_passed(request, asked, edge);
+        if (deepest && !is_on_body(asked.body, *deepest, QELresfit)) return deepest;
+      }
       continue;
     }
     auto const takes = [&](asked_blend const& asked) {
