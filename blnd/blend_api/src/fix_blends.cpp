@@ -247,7 +247,16 @@ class marked_blends {
   }
   run_record run_round_tight_corners() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
-    return attempt([&] { chamfer_tight_corners(body_, entities_, fix_part); });
+    return attempt([&] { chamfer_tight_corners(body_, entities_, corner_radii::less_than_the_chamfer, fix_part); });
+  }
+  bool outgrow_the_land_in_corners() const {
+    int const code = tried.told.code();
+    return may_reshape_ && (code == BL_UNFIN_SHEET || code == BL_CAP_COMPLEX) && is_solid_body(body_) &&
+           has_corners_to_sharpen(entities_);
+  }
+  run_record run_with_sharp_corners() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { chamfer_tight_corners(body_, entities_, corner_radii::any, fix_part); });
   }
 
   bool take_a_plain_wedge() const {
@@ -571,6 +580,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
+    {"with mitres in round corners", &marked_blends::outgrow_the_land_in_corners,
+     &marked_blends::run_with_sharp_corners},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},

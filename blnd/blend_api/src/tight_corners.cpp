@@ -63,7 +63,7 @@ COEDGE const* coedge_on_flat(EDGE const* edge) {
   return nullptr;
 }
 
-std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended) {
+std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended, corner_radii radii) {
   std::vector<tight_corner> found;
   for (ENTITY* entity : blended) {
     EDGE* const edge = entity_cast<EDGE>(entity);
@@ -77,7 +77,8 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended) {
       return blended.contains(beside->edge()) && chamfer_ranges(beside) == ranges &&
              parallel(coedge_end_dir(before), coedge_start_dir(after), res_near_tangent.value());
     };
-    if (ranges.flat > radius - QELresabs && goes_on(flat->previous(), flat) && goes_on(flat, flat->next()))
+    bool const is_tight = ranges.flat > radius - QELresabs;
+    if ((is_tight || radii == corner_radii::any) && goes_on(flat->previous(), flat) && goes_on(flat, flat->next()))
       found.push_back({edge, flat, radius, ranges, blend_edge_convexity(edge) == convex_edge_class});
   }
   return found;
@@ -94,9 +95,14 @@ BODY* make_surroundings_of_cone(tight_corner const& corner) {
   double const inner = corner.radius - corner.ranges.flat, outer = corner.radius + lean * corner.ranges.wall;
   double const slope = fall * corner.ranges.wall / (outer - inner);
   auto const cone_at = [&](double radius) { return slope * (inner - radius); };
-  BODY* const tool = make_revolved(
-      {{{0.0, cone_at(0.0)}}, {{outer + beside, cone_at(outer + beside)}}, {{outer + beside, beside}}, {{0.0, beside}}},
-      corner.edge->param_range().length());
+  std::vector<profile_corner> profile{{{outer + beside, cone_at(outer + beside)}}, {{outer + beside, beside}}};
+  if (cone_at(0.0) < beside) {
+    profile.push_back({{0.0, beside}});
+    profile.push_back({{0.0, cone_at(0.0)}});
+  } else {
+    profile.push_back({{inner - beside / slope, beside}});
+  }
+  BODY* const tool = make_revolved(profile, corner.edge->param_range().length());
   QELposition const centre = corner.centre();
   QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
   QELunit_vector const outwards = corner.is_convex ? normal : -normal;
@@ -172,10 +178,17 @@ bool may_be_sharpened(ENTITY_LIST const& blended, std::vector<tight_corner> cons
 
 }  // namespace
 
-bool has_tight_corners(ENTITY_LIST const& blended) { return !tight_corners_in(blended).empty(); }
+bool has_tight_corners(ENTITY_LIST const& blended) {
+  return !tight_corners_in(blended, corner_radii::less_than_the_chamfer).empty();
+}
 
-void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& fix) {
-  std::vector<tight_corner> const corners = tight_corners_in(blended);
+bool has_corners_to_sharpen(ENTITY_LIST const& blended) {
+  std::vector<tight_corner> const corners = tight_corners_in(blended, corner_radii::any);
+  return !corners.empty() && may_be_sharpened(blended, corners);
+}
+
+void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, corner_radii radii, fix_all const& fix) {
+  std::vector<tight_corner> const corners = tight_corners_in(blended, radii);
   bool const become_sharp = may_be_sharpened(blended, corners);
   struct change {
     BODY* tool;

@@ -11,6 +11,10 @@ namespace qel {
 
 bool has_tight_corners(ENTITY_LIST const& blended);
 
-void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& fix);
+// Where a chamfer is wider than the land beside it, it finds no rest in any corner, but may do so past a mitre.
+bool has_corners_to_sharpen(ENTITY_LIST const& blended);
+
+enum class corner_radii { less_than_the_chamfer, any };
+void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, corner_radii radii, fix_all const& fix);
 
 }  // namespace qel
