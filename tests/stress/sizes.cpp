@@ -9,10 +9,13 @@
 #include <map>
 #include <optional>
 #include <sstream>
+#include <utility>
 #include <vector>
 
+#include "blnd/blend_api/edge_operations.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
@@ -161,20 +164,65 @@ bool ends_on_a_round(EDGE const* edge, double size) {
   });
 }
 
-// How much of its way along the edge a ball of this radius touches the face beside the coedge. It may go on past both
-// ends, by so many times the edge's length.
-double share_touched(COEDGE const* side, double radius, int past_ends) {
+// How much of its way along the edge a ball of this radius touches the faces beside all of these coedges. It may go on
+// past both ends, by so many times the edge's length.
+double share_touched(std::vector<COEDGE const*> const& sides, double radius, int past_ends) {
   constexpr int places = 200;
-  EDGE const* const edge = side->edge();
+  EDGE const* const edge = sides.front()->edge();
   int touched = 0;
   for (int place = -past_ends * places; place <= (1 + past_ends) * places; ++place) {
     std::optional<blend_section> const section =
         section_at({edge, false, {radius, radius}}, static_cast<double>(place) / places);
-    if (!section) continue;
-    QELposition const& foot = section->feet[side->sense() == FORWARD ? 0 : 1];
-    touched += distance(foot, find_cls_ptto_face(foot, side->face())) < QELresabs;
+    touched += section && std::ranges::all_of(sides, [&](COEDGE const* side) {
+                 QELposition const& foot = section->feet[side->sense() == FORWARD ? 0 : 1];
+                 return distance(foot, find_cls_ptto_face(foot, side->face())) < QELresabs;
+               });
   }
   return touched / (places + 1.0);
+}
+
+bool is_on(FACE const* face, QELposition const& point) {
+  return distance(point, find_cls_ptto_face(point, face)) < QELresabs;
+}
+
+// Where a ball touches the plane on one side of a straight edge, if it rests on the far edge of that on the other side,
+// which is too narrow for it. Nothing where that carries it.
+std::optional<QELposition> foot_of_a_ball_on_the_far_edge(blend_section const& section, COEDGE const* narrow) {
+  int const side = narrow->sense() == FORWARD ? 0 : 1;
+  QELposition const &root = section.on_edge, &foot = section.feet[1 - side];
+  if (is_on(narrow->face(), section.feet[side])) return std::nullopt;
+  QELunit_vector const across = normalise(section.feet[side] - root), along = normalise(foot - root);
+  double width = 0, beyond = distance(section.feet[side], root);
+  while (beyond - width > QELresabs) {
+    double const middle = (width + beyond) / 2;
+    (is_on(narrow->face(), root + middle * across) ? width : beyond) = middle;
+  }
+  double const lean = width * dot(along, across);
+  double const reach = lean * lean - width * width + 2 * width * dot(section.centre - foot, across);
+  if (reach < 0) return std::nullopt;
+  return root + (lean + std::sqrt(reach)) * along;
+}
+
+// The same as `share_touched` for a ball that rests on the far edge of the face on the other side.
+double share_touched_from_far_edge(COEDGE const* side, double radius) {
+  constexpr int places = 200;
+  EDGE const* const edge = side->edge();
+  int touched = 0;
+  for (int place = 0; place <= places; ++place) {
+    std::optional<blend_section> const section =
+        section_at({edge, false, {radius, radius}}, static_cast<double>(place) / places);
+    if (!section) continue;
+    std::optional<QELposition> const foot = foot_of_a_ball_on_the_far_edge(*section, side->partner());
+    touched += foot && is_on(side->face(), *foot);
+  }
+  return touched / (places + 1.0);
+}
+
+// Whether a line along the edge, through that point, meets the face's cylinder.
+bool meets_cylinder(FACE const* face, EDGE const* edge, QELposition const& point) {
+  ellipse const& base = as<cone>(face->geometry()->equation()).base;
+  QELvector const square = cross(base.normal, edge_mid_dir(edge));
+  return square.len() < QELresnor || std::abs(dot(point - base.centre, normalise(square))) < base.major_axis_length();
 }
 
 bool is_between_planes(EDGE const* edge) {
@@ -265,18 +313,27 @@ class sized_request {
   }
 
   // While the ball touches both faces somewhere, the round goes as far as it does, and ends there. From where it
-  // touches one nowhere, another ball takes its place, which rests on the edges of that face. Between planes it may
-  // touch them past the ends of the edge, as on chamfers that widen there.
+  // touches one nowhere, another ball takes its place, which rests on the edges of that face. If they taper, or lie
+  // askew so that it never touched both at once, that is another place. Between planes it may touch them past the ends
+  // of the edge, as on chamfers that widen there.
   bool leaves_a_face(sized_trial const& smaller, sized_trial const& larger) const {
     constexpr double margin = 1e-3;
     constexpr double narrowing = 0.02;  // The last place of a triangle is its tip, which lies between others.
     constexpr double hardly = 0.25;
     constexpr int far_past = 4;
     return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
-      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+      auto const sides = coedges_of(edge);
+      return std::ranges::any_of(sides, [&](COEDGE const* side) {
+        if (is_between_planes(edge)) {
+          double const before = share_touched_from_far_edge(side, smaller.size * (1 - narrowing));
+          if (before > 0 && before < hardly && share_touched_from_far_edge(side, larger.size * (1 + margin)) == 0)
+            return true;
+        }
         return std::ranges::any_of(std::array{0, is_between_planes(edge) ? far_past : 0}, [&](int past_ends) {
-          double const before = share_touched(side, smaller.size * (1 - narrowing), past_ends);
-          return before > 0 && before < hardly && share_touched(side, larger.size * (1 + margin), past_ends) == 0;
+          double const before = share_touched({side}, smaller.size * (1 - narrowing), past_ends);
+          return before > 0 && share_touched({side}, larger.size * (1 + margin), past_ends) == 0 &&
+                 (before < hardly ||
+                  share_touched({sides.begin(), sides.end()}, smaller.size * (1 - narrowing), past_ends) == 0);
         });
       });
     });
@@ -307,6 +364,44 @@ class sized_request {
         });
       });
     });
+  }
+
+  // A wall that is a cylinder ends a blend for as long as the far side of the blend meets it. From there on, the plane
+  // that is tangent to the wall at the end of the edge takes its place.
+  bool misses_its_end(sized_trial const& smaller, sized_trial const& larger) const {
+    return std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
+      auto const feet_at = [&](double size) { return section_at({edge, wanted_.chamfer, {size, size}}, 0.5); };
+      std::optional<blend_section> const before = feet_at(smaller.size), after = feet_at(larger.size);
+      if (!is_STRAIGHT(edge->geometry()) || !before || !after) return false;
+      return std::ranges::any_of(vertices_of(edge), [&](VERTEX* end) {
+        return std::ranges::any_of(faces_around(end), [&](FACE const* wall) {
+          if (edge->coedge(wall) || !is_cylinder(&wall->geometry()->equation())) return false;
+          return std::ranges::any_of(std::array{0, 1}, [&](int side) {
+            return meets_cylinder(wall, edge, before->feet[side]) && !meets_cylinder(wall, edge, after->feet[side]);
+          });
+        });
+      });
+    });
+  }
+
+  // Where the standard interface finds no surface for a chamfer, the extended one makes it, and measures it otherwise.
+  bool changes_its_measure(sized_trial const& smaller, sized_trial const& larger) const {
+    if (!wanted_.chamfer || !api_tvk_chamfer_edges_callback) return false;
+    auto const is_change_of = [&](sized_trial const& trial, std::optional<double> change) {
+      return change && std::abs(*change - trial.change) < largest_step * trial.amount;
+    };
+    auto const callback = std::exchange(api_tvk_chamfer_edges_callback, nullptr);
+    std::vector<std::vector<int>> const networks = networks_of(wanted_.edges);
+    bool const is_standard =
+        is_change_of(smaller, change_of(networks, smaller.size)) && !change_of(networks, larger.size);
+    api_tvk_chamfer_edges_callback = callback;
+    if (!is_standard) return false;
+    owned_body const copy(copy_body_from_body(body_));
+    statement const step = read_statements(sized(wanted_, as_text(larger.size)), 1).statements.front();
+    ENTITY_LIST const edges = chosen_edges(copy.get(), step.edges);
+    double const size = larger.size;
+    return callback(edges, size, size).ok() &&
+           is_change_of(larger, body_mass_properties(copy.get(), accuracy).volume - volume_);
   }
 
   // All larger ones do, too.
@@ -397,17 +492,22 @@ constexpr char large_loss[] = "gap where the blend takes away a large part of th
 constexpr char used_up[] = "jump where a blend uses up the face of the next";
 constexpr char left_face[] = "jump where a ball comes to touch a face nowhere";
 constexpr char wedged[] = "jump where a ball no longer fits beyond an older blend";
+constexpr char missed[] = "jump where a blend comes to miss the cylinder at its end";
+constexpr char remeasured[] = "jump where the extended interface steps in";
+constexpr std::string_view due_causes[] = {used_up, left_face, wedged, missed, remeasured};
 
 void write_breaks(size_curve const& curve, sized_request const& request, std::FILE* log) {
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
   std::fprintf(log, "%c%td %td\n", count_mark, made, std::ssize(curve.trials()));
   for (curve_break const& each : curve.breaks()) {
-    std::string const cause = request.takes_a_large_part(each.change_before)      ? large_loss
-                              : each.kind == curve_break::gap                     ? "gap, " + each.smaller.error
-                              : request.uses_up_a_face(each.smaller, each.larger) ? used_up
-                              : request.leaves_a_face(each.smaller, each.larger)  ? left_face
-                              : request.wedges_beyond_a_blend(each.smaller)       ? wedged
-                                                                                  : "jump";
+    std::string const cause = request.takes_a_large_part(each.change_before)           ? large_loss
+                              : each.kind == curve_break::gap                          ? "gap, " + each.smaller.error
+                              : request.uses_up_a_face(each.smaller, each.larger)      ? used_up
+                              : request.leaves_a_face(each.smaller, each.larger)       ? left_face
+                              : request.wedges_beyond_a_blend(each.smaller)            ? wedged
+                              : request.misses_its_end(each.smaller, each.larger)      ? missed
+                              : request.changes_its_measure(each.smaller, each.larger) ? remeasured
+                                                                                       : "jump";
     std::fprintf(log, "%c%s %s %.3g\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
                  as_text(each.larger.size).c_str(), each.smaller.size / request.room(), cause.c_str(),
                  describe(each.smaller).c_str(), describe(each.larger).c_str());
@@ -475,8 +575,7 @@ class account {
         std::getline(words, cause, '\t');
         std::getline(words, figures);
         // The first of each kind will do.
-        bool const is_due_jump = cause == used_up || cause == left_face || cause == wedged;
-        bool const is_due_gap = cause == large_loss;
+        bool const is_due_jump = std::ranges::count(due_causes, cause) > 0, is_due_gap = cause == large_loss;
         std::string& first = is_due_jump ? due_jump : is_due_gap ? due_gap : cause == "jump" ? jump : gap;
         if (!is_due_jump && !is_due_gap) nearest = std::min(nearest, times_room);
         if (!first.empty()) continue;
@@ -509,7 +608,7 @@ class account {
                 score{made_, tried_}.rate(), never_made_);
     std::printf("%d with a jump, %d with a gap, %d that came to a bad end\n", jumps_, gaps_, bad_ends_);
     if (due_jumps_ > 0)
-      std::printf("%d of the jumps are due: the ball rests on other edges from there on\n", due_jumps_);
+      std::printf("%d of the jumps are due: the blend rests or ends on something else from there on\n", due_jumps_);
     if (due_gaps_ > 0)
       std::printf("%d of the gaps are due: the blend takes away a large part of the body\n", due_gaps_);
     std::printf("beside these, %d requests break within the room, and %d within twice the room\n", within_room_,

@@ -115,8 +115,7 @@ class ball_search {
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
   double radius_at_exit(blend_side side) const;
-  bool pass_over(blend_side side, COEDGE const* onto, placement& ball);
-  roll leave_face(blend_side side);
+  bool pass_over(blend_side side, COEDGE* onto, placement& ball);
   COEDGE* coedge_beyond(blend_side side) const;
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
   void record(placement const& ball);
@@ -306,15 +305,6 @@ bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
   return false;
 }
 
-// The next search goes on beyond the edge.
-roll ball_search::leave_face(blend_side side) {
-  search_side& own = sides_[side];
-  own.excluded = own.edge();
-  own.start = own.exit->int_point;
-  passed_.push_back(own.start);
-  return roll::failed;
-}
-
 roll ball_search::roll_over(blend_side side, placement& ball) {
   search_side& own = sides_[side];
   search_side const& other = sides_[opposite(side)];
@@ -332,11 +322,7 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   // Beyond a smooth edge such a face bends away from the ball, which then stays where it is.
   if (ball.on[side] == own.edge() && bl_edge_mid_smooth(own.edge()) &&
       !can_carry(att_, beyond, own.exit->int_point, radius)) {
-    // Only a ball that it would have carried once gets past it: any other is held by the edge, however it grows. So is
-    // one of the same radius, as of blends that were asked for together.
-    double const widest = widest_ball_on(att_, beyond, own.exit->int_point);
-    if (widest > radius - QELresabs || widest < radius_at_exit(side)) return roll::not_tried;
-    return pass_over(side, beyond, ball) ? roll::settled : leave_face(side);
+    return pass_over(side, beyond, ball) ? roll::settled : roll::not_tried;
   }
   facing_supports const facing{on_other_edge ? nullptr : att_->side_face(opposite(side)), other.edge(),
                                other.circle.get()};
@@ -352,7 +338,9 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
     return roll::not_tried;
   }
   if (!rolls_on) {
-    leave_face(side);
+    own.excluded = own.edge();
+    own.start = own.exit->int_point;
+    passed_.push_back(own.start);
     if (ball.on[side] == own.edge() && bl_edge_mid_smooth(own.edge()) &&
         bend_towards_ball(att_, beyond, own.start) < -QELresmch)
       pokes_out_at_a_foot_ = true;
