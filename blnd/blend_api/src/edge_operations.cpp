@@ -426,6 +426,22 @@ class edge_call {
   run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
 
  private:
+  ENTITY_LIST bodies() const {
+    ENTITY_LIST found;
+    for (ENTITY const* edge : edges_) found.add(get_owner(edge));
+    return found;
+  }
+
+  template <class Run>
+  run_record run_exactly(Run run) {
+    if (!near_misses_are_told_apart()) return run();
+    exact_fixes const exact;
+    long const held_back_before = exact_fixes::held_back();
+    run_record const made = run();
+    coarser_fixes_may_help_ = coarser_fixes_may_help_ || exact_fixes::held_back() != held_back_before;
+    return made;
+  }
+
   run_record run_in_turn(ENTITY_LIST const& edges, bool may_use_some_up = false) {
     in_turn_notes notes{.networks_may_be_used_up = may_use_some_up};
     run_record made = record_run([&] { return make_in_turn_(edges, notes); });
@@ -438,6 +454,7 @@ class edge_call {
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
   ENTITY_LIST order_that_uses_some_up_;
+  bool coarser_fixes_may_help_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
@@ -446,6 +463,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
+    {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
 };
@@ -454,6 +472,7 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
+    {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
 };
