@@ -6,6 +6,7 @@
 
 #include "blnd/blend_fix/ways.hpp"
 #include "kernel/base/counted_scope.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/model/api_frame.hpp"
 
 namespace qel {
@@ -17,7 +18,7 @@ bool near_misses_are_told_apart();
 
 bool finer_resolution_may_help(failed_runs const& tried, ENTITY_LIST const& bodies);
 // Once, with no other way to make what is in it. What it gives has to be valid at the caller's resolution.
-run_record run_at_finer_resolution(ENTITY_LIST const& bodies, api_step step);
+run_record run_at_resolution(double finer, ENTITY_LIST const& bodies, api_step step);
 
 // While it lives, no blend is made at a coarser resolution, since there may yet be an exact way.
 class exact_fixes : public counted_scope<exact_fixes> {

@@ -3,6 +3,9 @@
 // Where something has only just passed something else, edges run within the resolution of what they are clear of, and
 // what is found at one place may contradict what is found at the next. The numbers of exact geometry are good enough to
 // tell them apart a thousand times closer. The result still has to be valid at the caller's resolution.
+//
+// At any resolution there are sizes at which that happens, but not the same ones. So there are two to try: one for the
+// parts of an operation, and one for the whole and for its Booleans.
 #pragma once
 
 #include "kernel/base/tolerances.hpp"
@@ -10,6 +13,7 @@
 namespace qel {
 
 inline constexpr double fine_resolution = 1e-9;
+inline constexpr double finest_resolution = 1e-10;
 
 inline bool may_resolve_finer() { return QELresabs > fine_resolution; }
 

@@ -395,7 +395,7 @@ class edge_call {
 
   bool may_have_just_passed() const { return finer_resolution_may_help(tried, bodies()); }
   run_record run_finely() {
-    return run_at_finer_resolution(bodies(), [&] { return run_in_turn(edges_).result; });
+    return run_at_resolution(finest_resolution, bodies(), [&] { return run_in_turn(edges_).result; });
   }
 
   bool other_order_may_help() const {

@@ -215,7 +215,8 @@ class one_fix {
 
   bool may_have_just_passed() const { return finer_resolution_may_help(tried, {blank_}); }
   run_record run_finely() {
-    return run_at_finer_resolution({blank_}, [&] { fix_blends_internal(ents_, stage_, pre_process_, QELresabs); });
+    return run_at_resolution(fine_resolution, {blank_},
+                             [&] { fix_blends_internal(ents_, stage_, pre_process_, QELresabs); });
   }
 
   bool gaps_may_be_to_blame() const {

@@ -4,7 +4,6 @@
 
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
@@ -19,11 +18,11 @@ bool finer_resolution_may_help(failed_runs const& tried, ENTITY_LIST const& bodi
          tried.told.code() != TVX_RADIUS_SMALL && std::ranges::none_of(bodies, is_tolerant);
 }
 
-run_record run_at_finer_resolution(ENTITY_LIST const& bodies, api_step step) {
+run_record run_at_resolution(double finer, ENTITY_LIST const& bodies, api_step step) {
   retry_allowance::single_try once;
   run_record const made = record_run([&] {
     {
-      tolerance_scope const fine(QELresabs, fine_resolution);
+      tolerance_scope const fine(QELresabs, finer);
       check_outcome(bulletin_block(step));
     }
     for (BODY const* body : bodies.array<BODY>()) reject_faulty_changes(body);

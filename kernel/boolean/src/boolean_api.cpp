@@ -183,7 +183,7 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
         outcome const made_finely = bulletin_block([&] {
           ENTITY_LIST cut_faces;
           {
-            tolerance_scope const fine(QELresabs, fine_resolution);
+            tolerance_scope const fine(QELresabs, finest_resolution);
             cut_faces = combine_solids(tool, blank, type);
           }
           if (!is_sound_around(blank, cut_faces)) sys_error(BOOL_INVALID_RESULT);
