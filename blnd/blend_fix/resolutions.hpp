@@ -13,9 +13,6 @@ namespace qel {
 
 class ENTITY_LIST;
 
-// Before, blends were not tried at a finer resolution, and at a coarser one as soon as one had failed.
-bool near_misses_are_told_apart();
-
 bool finer_resolution_may_help(failed_runs const& tried, ENTITY_LIST const& bodies);
 // Once, with no other way to make what is in it. What it gives has to be valid at the caller's resolution.
 run_record run_at_resolution(double finer, ENTITY_LIST const& bodies, api_step step);

@@ -28,6 +28,10 @@ inline bool missed_mitres_are_tried_in_another_order() {
   return version_between({11, 0, 0}, {11, 0, 6}) || version_between({12, 0, 0}, {12, 0, 2});
 }
 
+// What fails is tried again at a finer resolution, and a fix at a coarser one only after all else. Before, fixes were
+// made at a coarser one as soon as they had failed.
+inline bool near_misses_are_told_apart() { return version_at_least(17, 0, 0); }
+
 // The blends of a network are made in the order in which a walk along it meets them. Before, as they lie in the body.
 inline bool blends_are_made_along_their_network() { return version_at_least(16, 0, 0); }
 

@@ -4,14 +4,12 @@
 
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
-
-bool near_misses_are_told_apart() { return version_at_least(17, 0, 0); }
 
 bool finer_resolution_may_help(failed_runs const& tried, ENTITY_LIST const& bodies) {
   return near_misses_are_told_apart() && may_resolve_finer() && tried.allowance.only_closed_forms() &&
