@@ -168,6 +168,25 @@ part_between part_up_to_next_side_cap(COEDGE const* open, COEDGE const* last, bl
   return part_between::none;
 }
 
+// Whether the open coedge parts the spring in two, and both parts lie beside a blended edge. A cap to the other spring
+// would cut off one of them.
+bool parts_spring_beside_edge(COEDGE const* open) {
+  ATTRIB_EXPBLEND const* const made = find_expblend_attrib(open->face());
+  auto const* const blend = made ? entity_cast<ATT_BL_ENT>(made->imp_blend()) : nullptr;
+  bl_parent_seq_info const* const parent = blend ? blend->parent_seq() : nullptr;
+  if (!parent || !parent->seq_edge || open->previous() == open->next()) return false;
+  auto const lies_beside_edge = [&](COEDGE const* part) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(part);
+    if (!segment || !segment->spring() || segment->cap()) return false;
+    return std::ranges::any_of(parent->seq_edge->seq->edges(), [&](blend_edge const* member) {
+      QELinterval const range = member->edge->param_range();
+      double const t = closest_point_on_edge(member->edge, coedge_mid_pos(part)).param;
+      return t > range.start_pt() + QELresnor && t < range.end_pt() - QELresnor;
+    });
+  };
+  return lies_beside_edge(open->previous()) && lies_beside_edge(open->next());
+}
+
 // Whether the part cut off holds a cross edge to which another face is still to be stitched.
 bool unfinished_cross_between(COEDGE const* from, COEDGE const* to, blend_end end) {
   if (from->loop() != to->loop()) return false;
@@ -428,7 +447,9 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
     if (!segment) return may_wrap ? cap_rejected : cap_right;
     side_cap_ends += segment->spring();
   }
-  if (arrival.support != departure.support || side_cap_ends == 2) return cap_right;
+  bool const returns = arrival.support == departure.support;
+  if (!returns && side_cap_ends == 2 && parts_spring_beside_edge(open_)) return cap_rejected;
+  if (!returns || side_cap_ends == 2) return cap_right;
   // An end cap that comes back to the spring where it set out will do only if there is none to the other spring.
   return side_cap_ends == 1 || !may_wrap ? cap_usable : score_returning_endcap(open_, arrival, which_end);
 }
