@@ -192,7 +192,7 @@ class one_fix {
     return run_stages_with(pre_process_);
   }
 
-  bool has_followed_far_edge() const { return has_followed_far_edge_; }
+  bool has_followed_far_edge() const { return has_followed_far_edge_ && balls_round_a_ring_may_be_capped(); }
   run_record run_straight_on() {
     far_edge_follow_ons const none;
     return run_stages_with(pre_process_);
