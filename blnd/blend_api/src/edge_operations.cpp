@@ -393,7 +393,7 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(edges_); });
   }
 
-  bool may_have_just_passed() const { return finer_resolution_may_help(tried, bodies()); }
+  bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
   run_record run_finely() {
     return run_at_resolution(finest_resolution, bodies(), [&] { return run_in_turn(edges_).result; });
   }
