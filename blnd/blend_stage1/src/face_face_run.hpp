@@ -81,6 +81,7 @@ class face_face_run {
   void vanish();
   void defer_sphere(blend_edge const& edge) const;
   bool make_chain();
+  void reject_other_track() const;
   void look_ahead(chain_end& end) const;
   void attach_mate(chain_end& end) const;
   bool complete_chain();

@@ -146,6 +146,7 @@ int face_face_run::make() {
   if (postpone_degenerate_sphere()) return handled;
 
   if (!make_chain()) return fail();
+  reject_other_track();
   if (!complete_chain()) return -std::abs(att_->error_mess());
   make_faces();
   // Faces that were made at a finer resolution need it for the rest of the run.

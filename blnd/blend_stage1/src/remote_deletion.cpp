@@ -85,6 +85,9 @@ QELpar_vec travel_on(surface const& support, EDGE const* edge) {
   return here - start;
 }
 
+// A loop can slip over a pole, so only a tube keeps count of the turns.
+bool counts_turns(surface const& support) { return is_cylinder(&support) || is_torus(&support); }
+
 template <class Test>
 bool in_an_open_direction(FACE const* face, Test test) {
   surface const& shape = face->geometry()->equation();
@@ -124,8 +127,7 @@ bool spring_winds_unlike_ring(blend_seq const& ring, point_cur const& spring) {
   pcurve const* path = on_support(spring);
   if (!path || !path->cur() || !spring.cur()->closed()) return false;
   surface const& support = path->surf();
-  // A loop can slip over a pole, so only a tube keeps count of the turns.
-  if (!is_cylinder(&support) && !is_torus(&support)) return false;
+  if (!counts_turns(support)) return false;
   QELinterval const range = path->param_range();
   QELpar_vec const of_spring = path->eval_position(range.end_pt()) - path->eval_position(range.start_pt());
   QELpar_vec of_ring(0.0, 0.0);
@@ -136,6 +138,31 @@ bool spring_winds_unlike_ring(blend_seq const& ring, point_cur const& spring) {
   return std::ranges::any_of(std::array{u_direction, v_direction}, [&](int d) {
     double const period = support.period(d);
     return period > 0.0 && std::abs(std::abs(of_spring[d]) - std::abs(of_ring[d])) > 0.5 * period;
+  });
+}
+
+bool spring_winds_unlike_edge(EDGE const* edge, point_cur const& spring, blend_side side, QELposition const& start,
+                              QELposition const& end) {
+  pcurve const* path = on_support(spring);
+  if (!path || !path->cur() || !is_intcurve(spring.cur())) return false;
+  surface const& support = path->surf();
+  if (!counts_turns(support) || !support.test_point_tol(edge->mid_pos())) return false;
+
+  double const from = spring.cur()->param(start);
+  double to = spring.cur()->param(end);
+  // Left springs run against the blend.
+  if (spring.cur()->periodic() && (side == left_side ? to > from : to < from)) {
+    to += (side == left_side ? -1.0 : 1.0) * spring.cur()->param_period();
+  }
+  QELpar_vec const of_spring = path->eval_position(to) - path->eval_position(from);
+  QELpar_vec const of_edge = travel_on(support, edge);
+  QELpar_vec const before = support.param(start) - support.param(edge->start_pos());
+  QELpar_vec const after = support.param(end) - support.param(edge->end_pos());
+  return std::ranges::any_of(std::array{u_direction, v_direction}, [&](int d) {
+    double const period = support.period(d);
+    if (period <= 0.0) return false;
+    double const across = nearest_periodic(before[d], period, 0.0) - nearest_periodic(after[d], period, 0.0);
+    return std::abs(across + of_spring[d] - of_edge[d]) > 0.5 * period;
   });
 }
 

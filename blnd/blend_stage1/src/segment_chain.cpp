@@ -220,6 +220,20 @@ bool face_face_run::make_chain() {
   return static_cast<bool>(chain_);
 }
 
+// Between its neighbours in a ring, the ball may leave the edge for another opening of the same faces, and come back.
+void face_face_run::reject_other_track() const {
+  if (!blend_edge_ || !blend_edge_->seq->periodic() || closed() || !passed_.empty() || start_.open || end_.open) return;
+  segend const* const first = chain_.first->start.get();
+  segend const* const last = chain_.last()->end.get();
+  if (!first || !last) return;
+  for (blend_side const side : {left_side, right_side}) {
+    if (spring_winds_unlike_edge(edge_, geom_->spring(side), side, first->side_pos(side, at_start),
+                                 last->side_pos(side, at_end))) {
+      bl_sys_error(BL_BLEND_TOO_BIG, edge_);
+    }
+  }
+}
+
 void face_face_run::look_ahead(chain_end& end) const {
   if (end.mate || end.open || !edge_ || index_ <= 0) return;
   ffsegment* segment = segment_at(end);
