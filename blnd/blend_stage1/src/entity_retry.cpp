@@ -9,6 +9,7 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/src/remote_deletion.hpp"
 #include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -336,6 +337,44 @@ bool misses_a_turn_of(ENTITY_LIST const& chain, BODY const* sheet) {
   });
 }
 
+QELpar_vec travel_on(surface const& support, std::vector<COEDGE const*> const& coedges) {
+  QELpar_vec sum(0.0, 0.0);
+  for (COEDGE const* coedge : coedges) {
+    sum = sum + (coedge->sense() == REVERSED ? -1.0 : 1.0) * travel_on(support, coedge->edge());
+  }
+  return sum;
+}
+
+// One ball may also run into another opening of the same faces. Its springs then go round a tube where the ring of
+// edges does not, or the reverse.
+bool winds_unlike_ring(edge_chain const& ring, BODY const* sheet) {
+  EDGE const* const first = entity_cast<EDGE>(ring.entities.first());
+  if (!ring.closed || !first) return false;
+  return std::ranges::any_of(coedges_of(first), [&](COEDGE const* beside) {
+    FACE const* const face = beside->face();
+    if (!face || !face->geometry() || !counts_turns(face->geometry()->equation())) return false;
+    surface const& support = face->geometry()->equation();
+    std::vector<COEDGE const*> edges, springs;
+    for (COEDGE const* coedge : coedges_of(face)) {
+      if (ring.entities.contains(coedge->edge())) edges.push_back(coedge);
+    }
+    QELvector gap;
+    for (COEDGE const* coedge : coedges_of(sheet)) {
+      if (!coedge->face() || !coedge->face()->geometry() || !is_spring(coedge) ||
+          !support.test_point_tol(coedge->edge()->mid_pos()))
+        continue;
+      springs.push_back(coedge);
+      gap += coedge->end()->position() - coedge->start()->position();
+    }
+    if (std::ssize(edges) != ring.entities.count() || springs.empty() || !gap.is_zero(QELresfit)) return false;
+    QELpar_vec const of_ring = travel_on(support, edges), of_springs = travel_on(support, springs);
+    return std::ranges::any_of(std::array{u_direction, v_direction}, [&](int d) {
+      double const half_turn = 0.5 * support.period(d);
+      return half_turn > 0.0 && (std::abs(of_springs[d]) > half_turn) != (std::abs(of_ring[d]) > half_turn);
+    });
+  });
+}
+
 }  // namespace
 
 bool one_entity_blend_may_help(ENTITY_LIST const& ents, ENTITY_LIST const& atts, BODY const* sheet, int n_failed) {
@@ -367,7 +406,8 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   if (chain->narrow) replacement->set_parent_seq(bl_parent_seq_info(chain->closed, chain->all_rollon, true));
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
   if (second_sheet && n_failed == 0 &&
-      (leaves(chain->entities, second_sheet) || misses_a_turn_of(chain->entities, second_sheet)))
+      (leaves(chain->entities, second_sheet) || misses_a_turn_of(chain->entities, second_sheet) ||
+       winds_unlike_ring(*chain, second_sheet)))
     n_failed = 1;
   for (ENTITY* instruction : over_ridges) instruction->lose();
   return second_sheet;

@@ -72,7 +72,15 @@ double winding_angle(pcurve const& path, QELpar_pos const& centre) {
   return angle;
 }
 
-// How the edge's parameters on the surface change from its start to its end, without jumps at seams.
+template <class Test>
+bool in_an_open_direction(FACE const* face, Test test) {
+  surface const& shape = face->geometry()->equation();
+  return shape.parametric() &&
+         ((!shape.periodic_u() && test(u_direction)) || (!shape.periodic_v() && test(v_direction)));
+}
+
+}  // namespace
+
 QELpar_vec travel_on(surface const& support, EDGE const* edge) {
   constexpr int steps = 32;
   QELpar_pos const start = support.param(edge->start_pos());
@@ -85,17 +93,7 @@ QELpar_vec travel_on(surface const& support, EDGE const* edge) {
   return here - start;
 }
 
-// A loop can slip over a pole, so only a tube keeps count of the turns.
 bool counts_turns(surface const& support) { return is_cylinder(&support) || is_torus(&support); }
-
-template <class Test>
-bool in_an_open_direction(FACE const* face, Test test) {
-  surface const& shape = face->geometry()->equation();
-  return shape.parametric() &&
-         ((!shape.periodic_u() && test(u_direction)) || (!shape.periodic_v() && test(v_direction)));
-}
-
-}  // namespace
 
 bool detect_remote_deletion(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom) {
   COEDGE const* coedge = edge && att && geom ? edge->coedge() : nullptr;

@@ -11,7 +11,9 @@ class ffblend_geom;
 class blend_seq;
 class pcurve;
 class point_cur;
+class QELpar_vec;
 class QELposition;
+class surface;
 
 bool detect_remote_deletion(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom);
 // The test before `too_large_rings_show_by_their_springs`, on the boxes of the pcurves.
@@ -19,6 +21,11 @@ bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* ge
 
 // Whether the closed pcurve winds round the edge, or spans a whole period of its surface.
 bool edge_pc_contained_within_spring_pc(EDGE const* edge, pcurve const* spring);
+
+// Whether turns round the surface can be counted: on others, a loop may slip over a pole.
+bool counts_turns(surface const& support);
+// How the edge's parameters on the surface change from its start to its end, without jumps at seams.
+QELpar_vec travel_on(surface const& support, EDGE const* edge);
 
 // Whether a closed spring goes round its support where the ring of edges does not, or the reverse. The two then bound
 // no strip: the ball has slipped off the edge on to another track.
