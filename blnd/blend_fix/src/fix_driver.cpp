@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage1/entity_retry.hpp"
+#include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
@@ -172,9 +173,11 @@ class one_fix {
     untried_sections_scope const untried;
     far_edge_chains::any_made();
     far_edge_follow_ons::any_made();
+    far_corner_rests::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
+    rests_across_from_far_corner_ = far_corner_rests::any_made();
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
     return made;
@@ -195,6 +198,12 @@ class one_fix {
   bool has_followed_far_edge() const { return has_followed_far_edge_ && balls_round_a_ring_may_be_capped(); }
   run_record run_straight_on() {
     far_edge_follow_ons const none;
+    return run_stages_with(pre_process_);
+  }
+
+  bool rests_across_from_far_corner() const { return rests_across_from_far_corner_; }
+  run_record run_resting_as_in_the_middle() {
+    far_corner_rests const none;
     return run_stages_with(pre_process_);
   }
 
@@ -295,6 +304,7 @@ class one_fix {
   bool const pre_process_;
   bool has_chain_on_far_edge_ = false;
   bool has_followed_far_edge_ = false;
+  bool rests_across_from_far_corner_ = false;
 };
 
 constexpr way<one_fix> ways_to_fix[] = {
@@ -302,6 +312,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
     {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
     {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
+    {"resting as in the middle", &one_fix::rests_across_from_far_corner, &one_fix::run_resting_as_in_the_middle},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},

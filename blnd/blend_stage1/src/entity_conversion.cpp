@@ -16,6 +16,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/src/resting_ball.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -966,12 +967,14 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   auto const are_edges = [](ENTITY const* one, ENTITY const* other) {
     return one != other && is_EDGE(one) && is_EDGE(other);
   };
-  if (are_edges(first, second) && is_ATTRIB_CONST_ROUND(this) && sections_close_to_an_end_come_last()) {
+  if (are_edges(first, second) && is_ATTRIB_CONST_ROUND(this) && sections_close_to_an_end_come_last() &&
+      !far_corner_rests::forbidden()) {
     for (double const t : params_at_far_corners(*this)) {
       left_and_right<ENTITY*> on;
       QELposition there;
       find_ee_ents(t, on.left, on.right, there);
       if (on.left == on.right || are_edges(on.left, on.right)) continue;
+      far_corner_rests::note_one();
       first = on.left;
       second = on.right;
       centre = there;
