@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1/segment_gaps.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
@@ -66,9 +67,12 @@ FACE* face_beyond(segend const& section, blend_side side) {
   }
 }
 
-// On a ring the gap may lead round to an end behind its start, over several faces.
+// On a ring the gap may lead round over several faces.
 bool leads_round(segend const& start, segend const& end, bool convex) {
-  return dot(dir_from_segend(&start, /*at_start=*/true, convex), end.ref_pos - start.ref_pos) < 0.0;
+  if (dot(dir_from_segend(&start, /*at_start=*/true, convex), end.ref_pos - start.ref_pos) < 0.0) return true;
+  return start.blend_edge && start.blend_edge->closed() &&
+         std::ranges::any_of(std::array{left_side, right_side},
+                             [&](blend_side side) { return face_beyond(start, side) != face_beyond(end, side); });
 }
 
 plane plane_across(segend const& start, segend const& end, bool convex) {
