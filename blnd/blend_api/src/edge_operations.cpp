@@ -57,13 +57,13 @@ class awaited_network {
     gap_count_ = count_gaps();
   }
 
-  bool is_broken_at(ENTITY const* piece) const {
-    ENTITY_LIST const& pieces = pieces_->list();
-    return pieces.contains(piece) && ((pieces.iteration_count() > edge_count_ && count_gaps() > gap_count_) ||
-                                      std::ranges::any_of(corners_, &ENTITY::is_lost));
+  bool contains(ENTITY const* piece) const { return pieces_->list().contains(piece); }
+  bool is_broken() const {
+    return (pieces_->list().iteration_count() > edge_count_ && count_gaps() > gap_count_) ||
+           std::ranges::any_of(corners_, &ENTITY::is_lost);
   }
 
-  void note_start_at(ENTITY const* piece) { is_begun_ = is_begun_ || pieces_->list().contains(piece); }
+  void begin() { is_begun_ = true; }
   bool is_used_up() const { return !is_begun_ && pieces_->list().empty(); }
 
  private:
@@ -137,9 +137,11 @@ class blend_request {
       auto const place = places_.find(entity);
       if (place != places_.end() && place->second.are_taken({entity})) bl_sys_error(BL_BLEND_TOO_BIG, entity);
     }
-    if (std::ranges::any_of(networks_, [&](awaited_network const& network) { return network.is_broken_at(start); }))
-      bl_sys_error(BL_BLEND_TOO_BIG, start);
-    for (awaited_network& network : networks_) network.note_start_at(start);
+    auto const network =
+        std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
+    if (network == networks_.end()) return graph;
+    if (network->is_broken()) bl_sys_error(BL_BLEND_TOO_BIG, start);
+    network->begin();
     return graph;
   }
 

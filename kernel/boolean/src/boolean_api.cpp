@@ -177,9 +177,10 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
           if ((body->lump() || body->wire()) && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
         }
         outcome const made = bulletin_block([&] { combine_solids(tool, blank, type); });
+        if (made.ok()) return;
         bool const may_be_finer =
             failures_are_resolved_finer() && may_resolve_finer() && !is_tolerant(tool) && !is_tolerant(blank);
-        if (made.ok() || !may_be_finer) return check_outcome(made);
+        if (!may_be_finer) check_outcome(made);
         outcome const made_finely = bulletin_block([&] {
           ENTITY_LIST cut_faces;
           {
