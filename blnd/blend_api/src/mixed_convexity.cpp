@@ -169,14 +169,7 @@ bool convex_first_by_tangents(VERTEX const* vertex, vertex_survey const& survey)
   return true;
 }
 
-bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::vector<ENTITY_LIST> const& networks) {
-  for (std::size_t i = 0; i < networks.size(); ++i) {
-    for (ENTITY* member : networks[i]) {
-      if (!is_a<EDGE>(member)) continue;
-      if (has_mark(member, base_group)) return !is_convex(survey.blended[i]);
-      if (has_mark(member, mix_group)) return is_convex(survey.blended[i]);
-    }
-  }
+bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey) {
   bool convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
                           ? convex_first_by_tangents(vertex, survey)
                           : survey.convex_lead >= 0;
@@ -191,15 +184,63 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
   return convex_first != other_convexity_first::any();
 }
 
+// A network that is in a group already decides.
+bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::vector<ENTITY_LIST> const& networks) {
+  for (std::size_t i = 0; i < networks.size(); ++i) {
+    for (ENTITY* member : networks[i]) {
+      if (!is_a<EDGE>(member)) continue;
+      if (has_mark(member, base_group)) return !is_convex(survey.blended[i]);
+      if (has_mark(member, mix_group)) return is_convex(survey.blended[i]);
+    }
+  }
+  return convex_goes_first(vertex, survey);
+}
+
+ENTITY_LIST network_of(EDGE* edge) {
+  ENTITY_LIST network;
+  find_blend_graph(edge, network, true);
+  return network;
+}
+
+// Two groups do not do where a network is to come after a second one and before a third, as a fillet that runs into a
+// round at one end, and on which another one ends at the other. Answers the edges that then go ahead of all others.
+ENTITY_LIST edges_to_go_ahead(ENTITY_LIST const& corners) {
+  struct corner_order {
+    ENTITY_LIST first, later;
+  };
+  std::vector<corner_order> orders;
+  ENTITY_LIST first_somewhere, later_somewhere;
+  if (corners.iteration_count() < 2) return {};
+  for (VERTEX const* corner : corners.array<VERTEX>()) {
+    vertex_survey const survey(corner);
+    bool const convex_first = convex_goes_first(corner, survey);
+    corner_order& order = orders.emplace_back();
+    for (EDGE* edge : survey.blended) {
+      (is_convex(edge) == convex_first ? order.first : order.later).add(network_of(edge));
+    }
+    first_somewhere.add(order.first);
+    later_somewhere.add(order.later);
+  }
+  auto const meet = [](ENTITY_LIST const& a, ENTITY_LIST const& b) {
+    return std::ranges::any_of(a, [&](ENTITY const* each) { return b.contains(each); });
+  };
+  ENTITY_LIST ahead;
+  for (corner_order const& order : orders) {
+    if (meet(order.later, first_somewhere) && !meet(order.first, later_somewhere)) ahead.add(order.first);
+  }
+  return ahead;
+}
+
+bool is_settled(VERTEX const* corner) {
+  return std::ranges::any_of(edges_around(corner),
+                             [](EDGE const* edge) { return has_mark(edge, mix_group) || has_mark(edge, base_group); });
+}
+
 // A corner that chooses for itself may put two networks apart that others have to keep in one group. Versions before
 // tangents had a say in that choice took the corners as they came.
 VERTEX* next_corner(ENTITY_LIST const& left) {
   std::vector<VERTEX*> const corners = left.array<VERTEX>();
   if (!tangents_decide_between_equal_convexities()) return corners.front();
-  auto const is_settled = [](VERTEX const* corner) {
-    return std::ranges::any_of(
-        edges_around(corner), [](EDGE const* edge) { return has_mark(edge, mix_group) || has_mark(edge, base_group); });
-  };
   auto const settled = std::ranges::find_if(corners, is_settled);
   return settled == corners.end() ? corners.front() : *settled;
 }
@@ -402,12 +443,31 @@ void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST 
   }
 }
 
+bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage);
+
+// The first blends may have changed the other corners, so that these are looked at anew.
+bool fix_remaining_networks(ENTITY* body, corner_log& log, int& stage) {
+  ENTITY_LIST const left = marked_edges(body, to_be_made);
+  mix_blend_init_attribs({body});
+  mix_blend_add_mark(left, to_be_made);
+  return fix_body_by_networks(body, left, log, stage);
+}
+
 // False, with no blend made, when they cannot be parted into two groups.
-bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_log& log, int& stage) {
+bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage) {
   ENTITY_LIST corners;
   ENTITY_LIST as_usual = edges;
   if (blends_listed_backwards::any() && convexities_keep_their_order()) as_usual.reverse();
+  bool more_to_come = false;
   if (edges_mix_blends(as_usual, corners)) {
+    ENTITY_LIST const ahead = convexities_keep_their_order() ? edges_to_go_ahead(corners) : ENTITY_LIST();
+    more_to_come = !ahead.empty();
+    if (more_to_come) {
+      mix_blend_add_mark(ahead, mix_group);
+      for (VERTEX* corner : corners.array<VERTEX>()) {
+        if (!is_settled(corner)) corners.remove(corner);
+      }
+    }
     while (!corners.empty()) {
       VERTEX* const vertex = next_corner(corners);
       if (!group_networks_at(vertex, log)) return false;
@@ -427,8 +487,7 @@ bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_l
     carry_base_group_over(body, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
-  make_the_rest(body, {}, stage);
-  log.annotate(body);
+  if (!more_to_come || !fix_remaining_networks(body, log, stage)) make_the_rest(body, {}, stage);
   return true;
 }
 
@@ -448,6 +507,7 @@ bool mix_blend_fix_graphs(ENTITY_LIST& ents, int& stage) {
   for (int i = 0; done && i < owners.count(); ++i) {
     corner_log log(edges_by_owner[i]);
     done = fix_body_by_networks(owners[i], edges_by_owner[i], log, stage);
+    if (done) log.annotate(owners[i]);
     log.lose_tags();
     if (!done) break;
     for (ENTITY* edge : edges_by_owner[i]) ents.remove(edge);
