@@ -340,8 +340,20 @@ class marked_blends {
     });
   }
 
+  // Past recesses the two kinds are made one after the other, which leaves another corner between them.
+  bool both_kinds_meet() const {
+    return std::ranges::any_of(entities_, [&](ENTITY* entity) {
+      EDGE* const edge = entity_cast<EDGE>(entity);
+      return edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* end) {
+               return std::ranges::any_of(edges_around(end), [&](EDGE* other) {
+                 return entities_.contains(other) && blend_edge_convexity(other) != blend_edge_convexity(edge);
+               });
+             });
+    });
+  }
   bool meet_recesses_of(recess_widths widths) const {
-    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && recesses_are_met(entities_, widths);
+    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) &&
+           !(convexities_keep_their_order() && both_kinds_meet()) && recesses_are_met(entities_, widths);
   }
   run_record run_past_recesses_of(recess_widths widths) {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
