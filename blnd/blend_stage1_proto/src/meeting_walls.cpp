@@ -21,6 +21,7 @@ namespace {
 
 // A plane wall that rises from the other support at an end of the edge, and ends this one there.
 struct end_wall {
+  QELposition corner;
   COEDGE* wing;      // where it ends this support
   EDGE const* foot;  // where it rises from the other one
   double crossing;   // of the spring with its plane
@@ -46,7 +47,8 @@ std::optional<end_wall> find_end_wall(support_face const& support, ATTRIB_FFBLEN
   QELposition const start = spring.eval_position(0.0);
   double const speed = dot(spring.eval_position(1.0) - start, shape.normal);
   if (std::abs(speed) < QELresnor) return std::nullopt;
-  return end_wall{wing, foot->edge(), dot(shape.root_point - start, shape.normal) / speed};
+  QELposition const corner = (arrives ? own->start() : own->end())->position();
+  return end_wall{corner, wing, foot->edge(), dot(shape.root_point - start, shape.normal) / speed};
 }
 
 bool meets(support_face const& support, EDGE const* edge) {
@@ -73,6 +75,12 @@ void end_spring_at_meeting_walls(support_face& support, support_face const& othe
     return point_in_face(spring->eval_position(wall.crossing), support.face()) == point_outside_face;
   };
   if (!is_outside(*first) || !is_outside(*last)) return;
+  // If they do not meet on the face, the ball has come to rest on its far edge before that.
+  double const length = distance(first->corner, last->corner);
+  double const overlap = distance(spring->eval_position(first->crossing), spring->eval_position(last->crossing));
+  QELposition const meeting =
+      interpolate(length / (length + overlap), first->corner, spring->eval_position(first->crossing));
+  if (point_in_face(meeting, support.face()) == point_outside_face) return;
 
   // The blend is capped there first. So this must be an end where nothing but the wall is met.
   blend_end const end = meets(other, last->foot) ? at_end : at_start;
