@@ -33,6 +33,7 @@
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
+#include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -400,7 +401,16 @@ class marked_blends {
   run_record run_up_to_fillets() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     squared_ends const stopped;
+    open_end_follow_ons::any_made();
     return attempt([&] { blend_up_to_fillets(body_, entities_, fix_part); });
+  }
+
+  bool have_rolled_on_past_fillets() const {
+    return may_reshape_ && open_end_follow_ons::any_made() && reach_any_fillets();
+  }
+  run_record run_up_to_fillets_only() {
+    open_end_follow_ons const none;
+    return run_up_to_fillets();
   }
 
   // Otherwise the ball would rest on the bottom of the notch, all along.
@@ -600,6 +610,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
+    {"up to the ends of fillets", &marked_blends::have_rolled_on_past_fillets, &marked_blends::run_up_to_fillets_only},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };

@@ -275,7 +275,9 @@ support_entity const* touched_support(ATTRIB_FFBLEND const* att, FACE const* fac
   }
   if (!match) return nullptr;
   bool const touched = std::ranges::any_of(match->contacts(), [](blend_int const* contact) {
-    return in_or_on(contact->before()) || in_or_on(contact->after());
+    if (!edges_are_blended_in_one_piece()) return in_or_on(contact->before()) || in_or_on(contact->after());
+    // Not just where the next blend along the edge begins.
+    return contact->after() == bl_cont_in && contact->next()->param() - contact->param() > QELresfit;
   });
   return touched ? match : nullptr;
 }

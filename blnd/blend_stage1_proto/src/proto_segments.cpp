@@ -185,13 +185,20 @@ class proto_segmenter {
     for (blend_int const* left = left_->first_int(); left && left->next(); left = left->next()) {
       if (left->after() == bl_cont_out) continue;
       for (blend_int const* right = right_->first_int(); right && right->next(); right = right->next()) {
-        if (right->after() == bl_cont_out) continue;
+        if (right->after() == bl_cont_out || is_beside_an_equal_blend(*left, *right)) continue;
         double const from = std::max(left->param(), right->param());
         double const to = std::min(left->next()->param(), right->next()->param());
         if (to - from > QELresfit && (to < low || from > high)) return true;
       }
     }
     return false;
+  }
+
+  // Blends that are made one after the other along an edge part where the ball is just clear of a face's boundary.
+  static double least_touch() { return edges_are_blended_in_one_piece() ? QELresfit : QELresabs; }
+
+  static bool is_beside_an_equal_blend(blend_int const& left, blend_int const& right) {
+    return edges_are_blended_in_one_piece() && left.after() == bl_cont_on && right.after() == bl_cont_on;
   }
 
   bool is_past_face_beside_edge(support_face const* support) const {
@@ -210,7 +217,7 @@ class proto_segmenter {
       touches = true;
       double const from = std::max(contact->param(), low);
       double const to = std::min(next->param(), high);
-      if (to - from > QELresabs && !is_beyond_gap(support, *spring, {from, to})) return false;
+      if (to - from > least_touch() && !is_beyond_gap(support, *spring, {from, to})) return false;
     }
     COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
     return touches && !(own->face() == support->face() && face_ends_aslant_beside(own));

@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
+#include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
 #include "blnd/blend_stage1_proto/src/cross_curve_passes.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
@@ -405,7 +406,9 @@ class transition_table : cap_rf {
 
   decision cap_beside_dummy(contact_side side) const {
     bl_ent_list* option = face_rollon(b_[side].options);
-    if (!option || !rolls_on_at_open_end(side, *option)) return no_cross_curve("[case 3] one side caps");
+    bool const may_roll_on = option && rolls_on_at_open_end(side, *option);
+    if (may_roll_on) open_end_follow_ons::note_one();
+    if (!may_roll_on || open_end_follow_ons::forbidden()) return no_cross_curve("[case 3] one side caps");
     return cross_curve("[case 3.1] But end is open, and rollon possible", taking(option, side));
   }
 
