@@ -346,11 +346,9 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
       if (blend_edge_convexity(edge) == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
     } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
       carry_round_over(new_edges, edge, base);
-    } else {
-      propogate_chamfer_attribute(base, new_edges, base);
-      break;
     }
   }
+  propogate_chamfer_attribute(base, new_edges, base);
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
   auto const unasked = [&](ENTITY const* edge) { return !asked.contains(edge) && !new_edges.contains(edge); };
   if (other_convexity_first::any() && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
