@@ -255,7 +255,7 @@ class transition_table : cap_rf {
   std::optional<decision> roll_on_by_choice() const {
     for (contact_side const side : both_contact_sides) {
       if (b_[side].rolls_on() && b_[opposite(side)].carries_on() && b_[opposite(side)].in &&
-          may_take(*b_[side].options)) {
+          may_take(*b_[side].options, side)) {
         return cross_curve("[case 1] one side rolls on", taking(b_[side].options, side));
       }
     }
@@ -266,15 +266,23 @@ class transition_table : cap_rf {
     return cross_curve("[case 2] both sides roll on", {.options = {b_.entering.options, b_.leaving.options}});
   }
 
-  static bool may_take(bl_ent_list const& rollon) {
-    if (!is_EDGE(rollon.entity)) return true;
+  bool may_take(bl_ent_list const& rollon, contact_side side) const {
+    if (!is_EDGE(rollon.entity) && !closes_in_beyond_a_land(rollon, side)) return true;
     far_edge_follow_ons::note_one();
     return !far_edge_follow_ons::forbidden();
   }
 
+  // An older round at the end of a land bends round the ball, which may find no place before the wall opposite.
+  bool closes_in_beyond_a_land(bl_ent_list const& rollon, contact_side side) const {
+    FACE const* const beyond = entity_cast<FACE>(rollon.entity);
+    auto const lies_beside = [&](blend_edge const* each) { return each->edge && each->edge->coedge(beyond); };
+    return beyond && sequence && std::ranges::none_of(sequence->edges(), lies_beside) &&
+           bends_round_the_ball(b_[side].contact, beyond, rollon.par.uv, convex);
+  }
+
   std::optional<decision> roll_on_in_place_of_cap() const {
     for (contact_side const side : both_contact_sides) {
-      if (must_roll_on_to_close(side) && may_take(*b_[side].options->next)) {
+      if (must_roll_on_to_close(side) && may_take(*b_[side].options->next, side)) {
         return cross_curve("[case 2.5] the other side rolls on ahead", taking(b_[side].options->next, side));
       }
     }
