@@ -196,37 +196,58 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
   return convex_goes_first(vertex, survey);
 }
 
-ENTITY_LIST network_of(EDGE* edge) {
+// The blends that are to be in one group with the edge's. Given the corners at which the convexities are parted, blends
+// of both that meet anywhere else are kept together, as the patch there needs them all.
+ENTITY_LIST network_of(EDGE* edge, ENTITY_LIST const* parted) {
   ENTITY_LIST network;
   find_blend_graph(edge, network, true);
+  if (!parted) return network;
+  for (ENTITY* entity : network) {
+    EDGE const* const member = entity_cast<EDGE>(entity);
+    if (!member) continue;
+    for (VERTEX const* vertex : vertices_of(member)) {
+      if (parted->contains(vertex) || stops_short_of(vertex, member)) continue;
+      for (EDGE* other : edges_around(vertex)) {
+        bool const meets = find<ATTRIB_BLEND>(other) && !network.contains(other) && !stops_short_of(vertex, other);
+        if (meets) network.add(network_of(other, nullptr));
+      }
+    }
+  }
   return network;
 }
 
-// Two groups do not do where a network is to come after a second one and before a third, as a fillet that runs into a
-// round at one end, and on which another one ends at the other. Answers the edges that then go ahead of all others.
-ENTITY_LIST edges_to_go_ahead(ENTITY_LIST const& corners) {
-  struct corner_order {
-    ENTITY_LIST first, later;
-  };
+// What each corner would have made first.
+struct corner_order {
+  ENTITY_LIST first, later;
+};
+
+std::vector<corner_order> orders_at(ENTITY_LIST const& corners, ENTITY_LIST const* parted) {
   std::vector<corner_order> orders;
-  ENTITY_LIST first_somewhere, later_somewhere;
-  if (corners.iteration_count() < 2) return {};
   for (VERTEX const* corner : corners.array<VERTEX>()) {
     vertex_survey const survey(corner);
     bool const convex_first = convex_goes_first(corner, survey);
     corner_order& order = orders.emplace_back();
     for (EDGE* edge : survey.blended) {
-      (is_convex(edge) == convex_first ? order.first : order.later).add(network_of(edge));
+      (is_convex(edge) == convex_first ? order.first : order.later).add(network_of(edge, parted));
     }
+  }
+  return orders;
+}
+
+bool have_common(ENTITY_LIST const& a, ENTITY_LIST const& b) {
+  return std::ranges::any_of(a, [&](ENTITY const* each) { return b.contains(each); });
+}
+
+// Two groups do not do where a network is to come after a second one and before a third, as a fillet that runs into a
+// round at one end, and on which another one ends at the other. Answers the edges that then go ahead of all others.
+ENTITY_LIST edges_to_go_ahead(std::vector<corner_order> const& orders) {
+  ENTITY_LIST first_somewhere, later_somewhere, ahead;
+  for (corner_order const& order : orders) {
     first_somewhere.add(order.first);
     later_somewhere.add(order.later);
   }
-  auto const meet = [](ENTITY_LIST const& a, ENTITY_LIST const& b) {
-    return std::ranges::any_of(a, [&](ENTITY const* each) { return b.contains(each); });
-  };
-  ENTITY_LIST ahead;
   for (corner_order const& order : orders) {
-    if (meet(order.later, first_somewhere) && !meet(order.first, later_somewhere)) ahead.add(order.first);
+    if (have_common(order.later, first_somewhere) && !have_common(order.first, later_somewhere)) ahead.add(order.first);
   }
   return ahead;
 }
@@ -246,11 +267,11 @@ VERTEX* next_corner(ENTITY_LIST const& left) {
 }
 
 // False when a network would belong to both groups.
-bool group_networks_at(VERTEX* vertex, corner_log& log) {
+bool group_networks_at(VERTEX* vertex, ENTITY_LIST const* parted, corner_log& log) {
   log.add_corner(vertex);
   vertex_survey const survey(vertex);
-  std::vector<ENTITY_LIST> networks(survey.blended.size());
-  for (std::size_t i = 0; i < networks.size(); ++i) find_blend_graph(survey.blended[i], networks[i], true);
+  std::vector<ENTITY_LIST> networks;
+  for (EDGE* edge : survey.blended) networks.push_back(network_of(edge, parted));
 
   bool const convex_first = convex_goes_first(vertex, survey, networks);
   for (std::size_t i = 0; i < networks.size(); ++i) {
@@ -458,17 +479,28 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
   if (blends_listed_backwards::any() && convexities_keep_their_order()) as_usual.reverse();
   bool more_to_come = false;
   if (edges_mix_blends(as_usual, corners)) {
-    ENTITY_LIST const ahead = convexities_keep_their_order() ? edges_to_go_ahead(corners) : ENTITY_LIST();
-    more_to_come = !ahead.empty();
-    if (more_to_come) {
+    ENTITY_LIST const all_corners = corners;
+    ENTITY_LIST const* parted = nullptr;
+    if (convexities_keep_their_order()) {
+      std::vector<corner_order> orders = orders_at(corners, &all_corners);
+      auto const is_torn = [](corner_order const& order) { return have_common(order.first, order.later); };
+      if (std::ranges::any_of(orders, is_torn)) {
+        orders = orders_at(corners, nullptr);
+      } else {
+        parted = &all_corners;
+      }
+      ENTITY_LIST const ahead = edges_to_go_ahead(orders);
+      more_to_come = !ahead.empty();
       mix_blend_add_mark(ahead, mix_group);
+    }
+    if (more_to_come) {
       for (VERTEX* corner : corners.array<VERTEX>()) {
         if (!is_settled(corner)) corners.remove(corner);
       }
     }
     while (!corners.empty()) {
       VERTEX* const vertex = next_corner(corners);
-      if (!group_networks_at(vertex, log)) return false;
+      if (!group_networks_at(vertex, parted, log)) return false;
       corners.remove(vertex);
     }
     for (ENTITY* edge : edges) mix_blend_add_mark(edge, base_group);
