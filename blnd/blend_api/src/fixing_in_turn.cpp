@@ -212,12 +212,7 @@ class one_network {
     return is_all ? request_.as_asked : record_run([&] { fix_(network_); });
   }
 
-  bool has_blends_that_only_touch() const {
-    if (tried.told.code() != BL_MITRE_AWRY) return false;
-    ENTITY_LIST part;
-    find_joined_part(network_.first(), part, network_);
-    return part.iteration_count() < network_.iteration_count();
-  }
+  bool has_blends_that_only_touch() const { return tried.told.code() == BL_MITRE_AWRY && has_separate_parts(network_); }
   run_record run_apart() { return fix_parts_in_turn(network_, find_joined_part, tried.allowance, fix_); }
 
   // What a blend finds out serves its neighbours, so it can matter where a network is begun.
@@ -463,6 +458,12 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
 
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed) {
   return failed.mitres_missed && meet_in_pairs(network);
+}
+
+bool has_separate_parts(ENTITY_LIST const& entities) {
+  ENTITY_LIST part;
+  find_joined_part(entities.first(), part, entities);
+  return part.iteration_count() < entities.iteration_count();
 }
 
 bool has_crossing_parts(ENTITY_LIST const& entities) {

@@ -24,6 +24,7 @@ run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance con
 
 // A part is what meets at vertices, on common faces. Others may be so wide that they would cross on a face between
 // them.
+bool has_separate_parts(ENTITY_LIST const& entities);
 bool has_crossing_parts(ENTITY_LIST const& entities);
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix);
 

@@ -315,6 +315,8 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
   run_record const together = record_run([&] { fix(edges); });
   if (together.result.ok()) return;
+  // Where the first blends stand between them, one blend may need a way that does not suit the others.
+  if (allowance.left() && has_separate_parts(edges) && fix_parts_in_turn(edges, allowance, fix).result.ok()) return;
   // The first blends may have left a wall so low that the ball no longer rests on it where two of these meet.
   if (!allowance.left() || !can_be_divided_at_mitres(edges, together)) check_outcome(together.result);
   check_outcome(fix_sequences_in_turn(edges, allowance, fix).result);
