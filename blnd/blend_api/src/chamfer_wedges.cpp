@@ -50,7 +50,38 @@ bool is_occupied(COEDGE const* own, double range) {
   });
 }
 
-// The corners of the wedge: the edge and the two feet, at one end and then at the other.
+// Whether the chamfer would end on the face, which goes on smoothly from the one beside the edge. Its foot may then be
+// anywhere at that distance straight across from the edge.
+bool ends_on(FACE const* next, EDGE const* edge, QELposition foot) {
+  constexpr int most_steps = 50;
+  QELposition const root = closest_point_on_edge(edge, foot).position;
+  QELunit_vector const along = edge_mid_dir(edge);
+  double const range = distance(root, foot);
+  for (int step = 0; step < most_steps; ++step) {
+    QELposition const nearest = find_cls_ptto_face(foot, next);
+    QELvector const way = nearest - root;
+    foot = root + range * normalise(way - dot(way, along) * along);
+    if (distance(foot, nearest) < QELresfit) return true;
+  }
+  return false;
+}
+
+// Whether the plane of the chamfer passes all that the face runs on into, as the round of its far corner, or the fillet
+// at the foot of a wall.
+bool passes_rounds(COEDGE const* own, QELposition const& foot) {
+  QELunit_vector const up = coedge_mid_norm(own);
+  return std::ranges::none_of(coedges_of(own->face()), [&](COEDGE const* each) {
+    FACE const* const next = face_across(each);
+    if (!next || next == own->face() || blend_edge_convexity(each->edge()) != smooth_edge_class) return false;
+    auto const rises = [&](VERTEX const* corner) {
+      return dot(corner->position() - own->start()->position(), up) > QELresabs;
+    };
+    return std::ranges::any_of(vertices_of(next), rises) || ends_on(next, own->edge(), foot);
+  });
+}
+
+// The corners of the wedge: the edge and the two feet, at one end and then at the other. Beyond a gap there need not be
+// a face at the feet.
 std::optional<std::vector<QELposition>> wedge_of(EDGE const* edge) {
   auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find_ffblend_attrib(edge));
   if (!chamfer || has_stop(*chamfer) || !is_linear_edge(edge) || !is_manifold(edge->coedge()) ||
@@ -67,7 +98,7 @@ std::optional<std::vector<QELposition>> wedge_of(EDGE const* edge) {
       if (!is_PLANE(side->face()->geometry()) || is_occupied(side, range)) return std::nullopt;
       QELvector const across = range * normalise(cross(coedge_mid_norm(side), coedge_mid_dir(side)));
       QELposition const foot = vertex->position() + across - (dot(across, normal) / dot(along, normal)) * along;
-      if (point_in_face(foot, side->face()) == point_outside_face) return std::nullopt;
+      if (point_in_face(foot, side->face()) == point_outside_face && !passes_rounds(side, foot)) return std::nullopt;
       corners.push_back(foot);
     }
   }
