@@ -147,11 +147,4 @@ void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const
   check_outcome(api_unite(added, body));
 }
 
-void join_reshaped_copy(BODY* body, ENTITY_LIST const& blended, bool convex, fix_all const& fix,
-                        std::function<void(BODY* copy)> const& reshape) {
-  auto const [before, copy] = blend_reshaped_copy(body, blended, fix, reshape);
-  delete_body(before);
-  check_outcome(convex ? api_intersect(copy, body) : api_unite(copy, body));
-}
-
 }  // namespace qel

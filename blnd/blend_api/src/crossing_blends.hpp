@@ -39,9 +39,5 @@ void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const&
 void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                            std::function<void(BODY* copy)> const& reshape,
                            std::function<void(BODY* added)> const& trim);
-// Where the copy is only given what an earlier blend of the same kind has taken away, or filled: what the two bodies
-// have in common is left, or they are united.
-void join_reshaped_copy(BODY* body, ENTITY_LIST const& blended, bool convex, fix_all const& fix,
-                        std::function<void(BODY* copy)> const& reshape);
 
 }  // namespace qel

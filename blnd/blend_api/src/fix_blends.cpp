@@ -11,6 +11,7 @@
 #include "blnd/blend_api/src/chamfer_wedges.hpp"
 #include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
+#include "blnd/blend_api/src/disc_rims.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
@@ -380,14 +381,14 @@ class marked_blends {
     return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
   }
 
-  bool are_past_notches() const {
-    return may_reshape_ && mitres_may_be_ridges() && run_on_past_notches(entities_) && is_solid_body(body_);
+  bool are_wide_disc_rims() const {
+    return may_reshape_ && mitres_may_be_ridges() && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
+           come_clear_of_discs(entities_) && is_solid_body(body_);
   }
-  run_record run_up_to_notches() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    // The rim of the horn beyond the notch, which may be a part of the edge, is to stay sharp.
+  run_record run_as_rings() {
+    // The rings also cross the neck between the discs, far from the edges.
     retry_allowance::inheritance const rest(tried.allowance);
-    return record_run([&] { blend_up_to_notches(body_, entities_, fix_part); });
+    return record_run([&] { blend_disc_rims(body_, entities_); });
   }
 
   bool may_rest_on_notched_edge() const {
@@ -454,7 +455,8 @@ class marked_blends {
   }
   run_record run_up_to_notches_between() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
-    return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
+    return attempt(
+        [&] { open_necks_between(body_, entities_, [&] { blend_sequences_apart(body_, entities_, fix_part); }); });
   }
 
   // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
@@ -579,7 +581,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past lugs first", &marked_blends::pass_thin_lugs, &marked_blends::run_past_notches_of_edges},
     {"up to the wall first", &marked_blends::would_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
-    {"up to notches first", &marked_blends::are_past_notches, &marked_blends::run_up_to_notches},
+    {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},

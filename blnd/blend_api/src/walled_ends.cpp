@@ -26,18 +26,11 @@ namespace qel {
 
 namespace {
 
-// The outside of a cylinder, or the inside.
-bool is_disc_wall(FACE const* face, QELposition const& on_face, bool of_disc) {
-  surface const& shape = face->geometry()->equation();
-  return is_cylinder(&shape) &&
-         (dot(sg_get_face_normal(face, on_face), on_face - as<cone>(shape).base.centre) > 0.0) == of_disc;
-}
-
-ellipse const& base_of(FACE const* disc_wall) { return as<cone>(disc_wall->geometry()->equation()).base; }
-
 // Whether the face is a plane, or the outside of a cylinder.
 bool is_plain_wall(FACE const* face, QELposition const& on_face) {
-  return is_PLANE(face->geometry()) || is_disc_wall(face, on_face, true);
+  surface const& shape = face->geometry()->equation();
+  return is_plane(&shape) ||
+         (is_cylinder(&shape) && dot(sg_get_face_normal(face, on_face), on_face - as<cone>(shape).base.centre) > 0.0);
 }
 
 // Whether a face beside the blended edge goes on past the far end of the wing. Otherwise it is the face that ends
@@ -122,62 +115,6 @@ BODY* make_core(cone const& wall, BODY const* body) {
   return core;
 }
 
-// The end of a disc that a blend of its rim has taken away.
-struct lost_disc_end {
-  QELposition centre;
-  QELvector height;  // from there into the disc
-  double radius;
-};
-
-// There is one if the wall below the rim meets that of the disc at this edge, but not up to the rim. Narrow blends
-// still meet in a mitre there. Wider ones would close across the neck between the discs.
-std::optional<lost_disc_end> disc_end_lost_at(COEDGE const* upright, EDGE const* rim) {
-  bool const is_convex = blend_edge_convexity(rim) == convex_edge_class;
-  edge_convexity_class const wanted = is_convex ? concave_edge_class : convex_edge_class;
-  EDGE const* const edge = upright->edge();
-  if (!upright->partner() || !is_linear_edge(edge)) return std::nullopt;
-  FACE const *const own = upright->face(), *const other = upright->partner()->face();
-  if (!is_CONE(other->geometry()) || !is_disc_wall(own, edge->mid_pos(), is_convex) ||
-      !is_disc_wall(other, edge->mid_pos(), is_convex) || blend_edge_convexity(edge) != wanted)
-    return std::nullopt;
-
-  QELunit_vector const axis = base_of(own).normal;
-  auto const height = [&](VERTEX const* end) { return dot(end->position() - rim->mid_pos(), axis); };
-  VERTEX const* const end =
-      std::fabs(height(edge->start())) < std::fabs(height(edge->end())) ? edge->start() : edge->end();
-  // Otherwise the disc is just lower, or something else has cut into the notch.
-  auto const is_blend_of_disc = [&](FACE const* face) {
-    surface const& shape = face->geometry()->equation();
-    if (!is_torus(&shape) && (!is_cone(&shape) || is_cylinder(&shape))) return false;
-    QELposition const centre = is_torus(&shape) ? as<torus>(shape).centre : as<cone>(shape).base.centre;
-    return cross(axis, centre - base_of(other).centre).len() < QELresabs;
-  };
-  if (std::fabs(height(end)) < QELresabs || std::ranges::none_of(faces_around(end), is_blend_of_disc))
-    return std::nullopt;
-  ellipse const &base = base_of(own), &other_base = base_of(other);
-  double const radius = other_base.major_axis_length(), lost = height(end);
-  double const overlap = base.major_axis_length() + radius - cross(axis, other_base.centre - base.centre).len();
-  if (std::fabs(lost) + reach_of_blend(rim) <= overlap + QELresabs) return std::nullopt;
-  if (cross(axis, rim->mid_pos() - other_base.centre).len() < radius) return std::nullopt;  // More than a horn.
-  double const deep = lost + std::copysign(0.5 * std::min(std::fabs(lost), edge->length()), lost);
-  return lost_disc_end{other_base.centre + dot(rim->mid_pos() - other_base.centre, axis) * axis, deep * axis, radius};
-}
-
-std::vector<lost_disc_end> disc_ends_lost_beside(ENTITY_LIST const& blended) {
-  std::vector<lost_disc_end> found;
-  for (ENTITY const* entity : blended) {
-    EDGE const* const rim = entity_cast<EDGE>(entity);
-    if (!rim || !is_ELLIPSE(rim->geometry())) return {};
-    for (COEDGE const* side : coedges_of(rim)) {
-      if (!is_cylinder(&side->face()->geometry()->equation())) continue;
-      for (COEDGE const* upright : coedges_of(side->face())) {
-        if (auto const end = disc_end_lost_at(upright, rim)) found.push_back(*end);
-      }
-    }
-  }
-  return found;
-}
-
 }  // namespace
 
 bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge) {
@@ -190,22 +127,6 @@ ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
   if (!edge) return walls;
   for (blend_end const end : {at_start, at_end}) walls.add(low_wall_at(edge, end));
   return walls;
-}
-
-bool run_on_past_notches(ENTITY_LIST const& blended) { return !disc_ends_lost_beside(blended).empty(); }
-
-void blend_up_to_notches(BODY* body, ENTITY_LIST const& blended,
-                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
-  bool const is_convex = blend_edge_convexity(static_cast<EDGE*>(blended.first())) == convex_edge_class;
-  std::vector<lost_disc_end> const ends = disc_ends_lost_beside(blended);
-  auto const restore = [&](BODY* copy) {
-    for (lost_disc_end const& each : ends) {
-      BODY* const disc = make_cylinder(each.centre, each.centre + each.height, each.radius);
-      place_like(disc, copy);
-      check_outcome(is_convex ? api_unite(disc, copy) : api_subtract(disc, copy));
-    }
-  };
-  join_reshaped_copy(body, blended, is_convex, blend, restore);
 }
 
 bool is_too_big_for_its_faces(ENTITY_LIST const& blended) {

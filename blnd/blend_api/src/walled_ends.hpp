@@ -27,11 +27,4 @@ bool is_too_big_for_its_faces(ENTITY_LIST const& blended);
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
-// Where discs overlap, each rim ends at a notch between their walls. The blend of the first rim takes the upper end of
-// the notch away, and the second rim then runs on past that. Its blend is made on a copy on which the first disc is
-// whole again, and so ends as it would if both were made at once.
-bool run_on_past_notches(ENTITY_LIST const& blended);
-void blend_up_to_notches(BODY* body, ENTITY_LIST const& blended,
-                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
-
 }  // namespace qel

@@ -307,9 +307,23 @@ void reject_run_over(std::vector<asked_blend> const& request, changed_faces cons
 
 bool is_ring(asked_blend const& asked) { return asked.end_points.start == asked.end_points.end; }
 
+// Whether the blend would take the point away, too, if its edge went on all round.
+bool would_take_all_round(asked_blend const& asked, QELposition const& point) {
+  curve const& path = asked.path->equation();
+  if (path.param_period() == 0.0) return false;
+  std::optional<asked_section> const at = section_of(asked, path.foot_param(point));
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  return place && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           QELposition const& contact = place->contacts[side];
+           return distance(at->root, point) + distance(point, contact) < distance(at->root, contact) + QELresabs;
+         });
+}
+
 // Where the rest of a closed curve, of which the edge is the greater part, lies on a face that goes on there, as across
 // the neck between two discs that overlap, there is no edge for the blend. Its ends may have met there all the same.
-void reject_closed_gap(changed_faces const& changed, asked_blend const& asked) {
+// That is right only where the blend of the other disc takes that place away, too.
+void reject_closed_gap(std::vector<asked_blend> const& request, changed_faces const& changed,
+                       asked_blend const& asked) {
   curve const& path = asked.path->equation();
   double const period = path.param_period();
   double const rest = period - asked.edge_range.length();
@@ -320,6 +334,10 @@ void reject_closed_gap(changed_faces const& changed, asked_blend const& asked) {
   for (blend_side const side : {left_side, right_side}) {
     constexpr double beside = 0.05, under_blend = 0.7;
     QELposition const& contact = place->contacts[side];
+    auto const takes_it_too = [&](asked_blend const& other) {
+      return other.path != asked.path && would_take_all_round(other, contact);
+    };
+    if (std::ranges::any_of(request, takes_it_too)) continue;
     // Another blend may come just up to there.
     if (is_on_body(asked.body, interpolate(under_blend, at->root, contact), QELresfit)) continue;
     bool const is_made = changed.any_near(contact, QELresabs, [&](FACE const* face) {
@@ -472,7 +490,7 @@ void asked_blends::reject_unless_made() const {
     reject_unless_made_at(0.5, blends_, changed, asked);
     reject_sharp_parts(asked, edges);
     if (is_ring(asked)) continue;
-    reject_closed_gap(changed, asked);
+    reject_closed_gap(blends_, changed, asked);
     for (blend_end const end : {at_start, at_end}) {
       // A wall that leans over the blend leaves the edge there.
       if (lean_of_stop(asked, end) > 0.0) continue;

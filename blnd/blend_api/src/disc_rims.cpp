@@ -1,0 +1,366 @@
+#include "blnd/blend_api/src/disc_rims.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace qel {
+
+namespace {
+
+// The rim of a disc, or of a hole, with the section of its blend if it has one: the distance from the axis, and how far
+// that is along the wall.
+struct disc_rim {
+  QELposition centre;
+  QELunit_vector axis;  // from the rim into the wall
+  double radius;
+  bool is_hole;  // if what the blend cuts into lies outside the circle
+  profile_point on_flat, on_wall;
+  bool is_round = false;
+
+  bool is_blended() const { return on_wall.b != 0.0; }
+};
+
+bool are_same(disc_rim const& one, disc_rim const& other) {
+  return same_point(one.centre, other.centre) && std::fabs(one.radius - other.radius) < QELresabs;
+}
+
+void add_new(std::vector<disc_rim>& rims, disc_rim const& rim) {
+  if (std::ranges::none_of(rims, [&](disc_rim const& known) { return are_same(known, rim); })) rims.push_back(rim);
+}
+
+COEDGE const* side_on(EDGE const* edge, bool (*is_kind)(surface const*)) {
+  for (COEDGE const* side : coedges_of(edge)) {
+    if (is_kind(&side->face()->geometry()->equation())) return side;
+  }
+  return nullptr;
+}
+
+std::optional<disc_rim> rim_of(EDGE const* edge) {
+  COEDGE const *const on_flat = side_on(edge, is_plane), *const on_wall = side_on(edge, is_cylinder);
+  if (!is_ELLIPSE(edge->geometry()) || !on_flat || !on_wall) return std::nullopt;
+  auto const& circle = as<ellipse>(edge->geometry()->equation());
+  if (!circle.circular()) return std::nullopt;
+  double const radius = circle.major_axis_length();
+  QELunit_vector const out = normalise(edge->mid_pos() - circle.centre);
+  bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
+  QELunit_vector const into_wall = normalise(cross(coedge_mid_norm(on_wall), coedge_mid_dir(on_wall)));
+  disc_rim rim{circle.centre, into_wall, radius, (dot(coedge_mid_norm(on_wall), out) > 0.0) != is_convex, {}, {}};
+  rim.on_flat = rim.on_wall = {radius, 0.0};
+  if (!find<ATTRIB_BLEND>(edge)) return rim;
+  rim.is_round = find<ATTRIB_CONST_ROUND>(edge) != nullptr;
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
+  if (!blend || has_stop(*blend) || !(rim.is_round || find<ATTRIB_CONST_CHAMFER>(edge))) return std::nullopt;
+  auto const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
+  if (!contacts) return std::nullopt;
+  auto const in_section = [&](QELposition const& point) {
+    return profile_point{dot(out, point - circle.centre), dot(into_wall, point - circle.centre)};
+  };
+  rim.on_flat = in_section((*contacts)[left_side]), rim.on_wall = in_section((*contacts)[right_side]);
+  if (rim.on_flat.b > rim.on_wall.b) std::swap(rim.on_flat, rim.on_wall);
+  bool const has_place = rim.on_flat.a > QELresabs && (rim.on_flat.a > radius) == rim.is_hole;
+  return has_place ? std::optional(rim) : std::nullopt;
+}
+
+// Another disc whose wall meets that of this rim in an edge, which an earlier blend of the other rim has cut off.
+std::optional<disc_rim> blended_disc_at(COEDGE const* upright, disc_rim const& rim, bool is_convex) {
+  EDGE const* const edge = upright->edge();
+  if (!upright->partner() || !is_linear_edge(edge) ||
+      !is_cylinder(&upright->partner()->face()->geometry()->equation()) ||
+      blend_edge_convexity(edge) != (is_convex ? concave_edge_class : convex_edge_class))
+    return std::nullopt;
+  ellipse const& base = as<cone>(upright->partner()->face()->geometry()->equation()).base;
+  QELunit_vector const out =
+      normalise(edge->mid_pos() - base.centre - dot(edge->mid_pos() - base.centre, rim.axis) * rim.axis);
+  auto const height = [&](VERTEX const* end) { return dot(end->position() - rim.centre, rim.axis); };
+  VERTEX const* const end = height(edge->start()) < height(edge->end()) ? edge->start() : edge->end();
+  QELposition const centre = base.centre + dot(rim.centre - base.centre, rim.axis) * rim.axis;
+  double const radius = base.major_axis_length(), lost = height(end);
+  if (lost < QELresabs) return std::nullopt;
+  bool const is_hole = (dot(coedge_mid_norm(upright->partner()), out) > 0.0) != is_convex;
+  for (FACE const* face : faces_around(end)) {
+    surface const& shape = face->geometry()->equation();
+    bool const is_round = is_torus(&shape);
+    if (!is_round && (!is_cone(&shape) || is_cylinder(&shape))) continue;
+    QELposition const middle = is_round ? as<torus>(shape).centre : as<cone>(shape).base.centre;
+    if (cross(rim.axis, middle - centre).len() > QELresabs) continue;
+    double on_flat = 0.0;
+    if (is_round) {
+      on_flat = as<torus>(shape).major_radius;
+    } else {
+      auto const& sloping = as<cone>(shape);
+      on_flat = sloping.base.major_axis_length() +
+                dot(centre - sloping.base.centre, sloping.base.normal) * sloping.sine_angle / sloping.cosine_angle;
+    }
+    return disc_rim{centre, rim.axis, radius, is_hole, {on_flat, 0.0}, {radius, lost}, is_round};
+  }
+  return std::nullopt;
+}
+
+// The disc beyond a notch at the end of an arc.
+std::optional<disc_rim> disc_beyond(VERTEX const* vertex, EDGE const* arc) {
+  std::vector<EDGE*> const around = edges_around(vertex);
+  if (around.size() != 3) return std::nullopt;
+  bool const is_convex = blend_edge_convexity(arc) == convex_edge_class;
+  std::optional<disc_rim> beyond;
+  for (EDGE const* edge : around) {
+    if (edge == arc) continue;
+    if (is_linear_edge(edge)) {
+      if (blend_edge_convexity(edge) != (is_convex ? concave_edge_class : convex_edge_class)) return std::nullopt;
+    } else {
+      beyond = rim_of(edge);
+    }
+  }
+  return beyond;
+}
+
+struct rim_among_discs {
+  disc_rim own;
+  bool is_convex;
+  std::vector<disc_rim> others;
+};
+
+// Nothing but the discs themselves bounds the two faces where the ring comes.
+bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
+  auto const is_on = [](ellipse const& circle, disc_rim const& each) {
+    double const radius = circle.major_axis_length();
+    return same_point(circle.centre, each.centre) &&
+           (std::fabs(radius - each.radius) < QELresabs || std::fabs(radius - each.on_flat.a) < QELresabs);
+  };
+  auto const is_rim = [&](EDGE const* each) {
+    if (!is_ELLIPSE(each->geometry())) return false;
+    auto const& circle = as<ellipse>(each->geometry()->equation());
+    return is_on(circle, rim.own) ||
+           std::ranges::any_of(rim.others, [&](disc_rim const& other) { return is_on(circle, other); });
+  };
+  auto const distance_out = [&](QELposition const& point) { return cross(rim.own.axis, point - rim.own.centre).len(); };
+  // A ring may go through one beside the axis.
+  auto const is_hole = [&](EDGE const* each) {
+    if (!is_ELLIPSE(each->geometry()) || (blend_edge_convexity(each) == convex_edge_class) != rim.is_convex)
+      return false;
+    auto const& circle = as<ellipse>(each->geometry()->equation());
+    return distance_out(circle.centre) > circle.major_axis_length();
+  };
+  auto const is_off_flat = [&](EDGE const* each) {
+    double const nearest = closest_point_on_edge(each, rim.own.centre).distance;
+    double farthest = std::numeric_limits<double>::infinity();
+    if (is_linear_edge(each)) {
+      farthest = std::max(distance_out(each->start_pos()), distance_out(each->end_pos()));
+    } else if (is_ELLIPSE(each->geometry())) {
+      auto const& circle = as<ellipse>(each->geometry()->equation());
+      farthest = distance_out(circle.centre) + circle.major_axis_length();
+    }
+    auto const [inner, outer] = std::minmax(rim.own.on_flat.a, rim.own.radius);
+    return nearest > outer - QELresabs || farthest < inner + QELresabs;
+  };
+  auto const is_off_wall = [&](EDGE const* each) {
+    double const reach = rim.own.on_wall.b - QELresabs;
+    return std::ranges::all_of(
+        std::array{each->start_pos(), each->mid_pos(), each->end_pos()},
+        [&](QELposition const& point) { return dot(rim.own.axis, point - rim.own.centre) > reach; });
+  };
+  auto const is_notch = [&](EDGE const* each) {
+    return is_linear_edge(each) && std::ranges::any_of(rim.others, [&](disc_rim const& other) {
+             return std::fabs(cross(other.axis, each->mid_pos() - other.centre).len() - other.radius) < QELresabs;
+           });
+  };
+  auto const ends_earlier_blend = [](EDGE const* each) {
+    return !is_linear_edge(each) && !is_ELLIPSE(each->geometry());
+  };
+  return std::ranges::all_of(coedges_of(side_on(edge, is_plane)->face()),
+                             [&](COEDGE const* each) {
+                               return is_rim(each->edge()) || is_hole(each->edge()) || is_off_flat(each->edge());
+                             }) &&
+         std::ranges::all_of(coedges_of(side_on(edge, is_cylinder)->face()), [&](COEDGE const* each) {
+           EDGE const* const beside = each->edge();
+           return is_rim(beside) || is_notch(beside) || ends_earlier_blend(beside) || is_off_wall(beside);
+         });
+}
+
+std::optional<rim_among_discs> find_discs_round(EDGE const* edge) {
+  std::optional<disc_rim> const own = rim_of(edge);
+  if (!own) return std::nullopt;
+  rim_among_discs found{*own, blend_edge_convexity(edge) == convex_edge_class, {}};
+  for (COEDGE const* upright : coedges_of(side_on(edge, is_cylinder)->face())) {
+    if (auto const other = blended_disc_at(upright, *own, found.is_convex)) add_new(found.others, *other);
+  }
+  for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+    if (edge->start() == edge->end()) break;
+    bool const ends_at_blend = std::ranges::any_of(found.others, [&](disc_rim const& other) {
+      return std::fabs(distance(vertex->position(), other.centre) - other.on_flat.a) < QELresabs;
+    });
+    if (ends_at_blend) continue;
+    std::optional<disc_rim> const beyond = disc_beyond(vertex, edge);
+    if (!beyond) return std::nullopt;
+    add_new(found.others, *beyond);
+  }
+  return found;
+}
+
+// Whether the circles in which the blends leave the rims' plane no longer cross.
+bool come_clear(disc_rim const& one, disc_rim const& other) {
+  double const between = distance(one.centre, other.centre);
+  return between > one.on_flat.a + other.on_flat.a - QELresabs ||
+         between < std::fabs(one.on_flat.a - other.on_flat.a) + QELresabs;
+}
+
+// None unless blends come clear, and nothing else is in their way.
+std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
+  std::vector<rim_among_discs> arcs, rims;
+  for (ENTITY const* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    std::optional<rim_among_discs> const arc = edge ? find_discs_round(edge) : std::nullopt;
+    if (!arc) return {};
+    arcs.push_back(*arc);
+  }
+  bool const is_any_wide = std::ranges::any_of(arcs, [](rim_among_discs const& arc) {
+    return std::ranges::any_of(arc.others, [&](disc_rim const& other) { return come_clear(arc.own, other); });
+  });
+  if (!is_any_wide) return {};
+  auto const rim_like = [&](disc_rim const& own) {
+    return std::ranges::find_if(rims, [&](rim_among_discs const& each) { return are_same(each.own, own); });
+  };
+  for (rim_among_discs const& arc : arcs) {
+    auto const known = rim_like(arc.own);
+    if (known == rims.end()) {
+      rims.push_back(arc);
+    } else {
+      for (disc_rim const& other : arc.others) add_new(known->others, other);
+    }
+  }
+  for (int i = 0; i < blended.count(); ++i) {
+    if (!is_clear(static_cast<EDGE const*>(blended[i]), *rim_like(arcs[static_cast<std::size_t>(i)].own))) return {};
+  }
+  return rims;
+}
+
+// From the wall to the flat.
+profile section_of(disc_rim const& rim) {
+  profile outline{{rim.on_wall}, {rim.on_flat}};
+  if (rim.is_round) {
+    double const share = std::sqrt(0.5);
+    profile_point const centre{rim.on_flat.a, rim.on_wall.b};
+    outline.front().via = profile_point{centre.a + share * (rim.radius - centre.a), centre.b - share * centre.b};
+  }
+  return outline;
+}
+
+BODY* turn(disc_rim const& rim, profile outline, BODY const* body) {
+  double area = 0.0;
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    profile_point const &from = outline[i].at, &to = outline[(i + 1) % outline.size()].at;
+    area += from.a * to.b - from.b * to.a;
+  }
+  if (area < 0.0) {
+    std::ranges::reverse(outline);
+    // An arc leaves the corner before it.
+    for (std::size_t i = 0; i + 1 < outline.size(); ++i) std::swap(outline[i].via, outline[i + 1].via);
+  }
+  BODY* const turned = make_revolved(outline, 2.0 * QEL_PI);
+  QELunit_vector const across = any_perpendicular(rim.axis);
+  move_body(turned, coordinate_transf(rim.centre, across, cross(rim.axis, across)));
+  place_like(turned, body);
+  return turned;
+}
+
+BODY* make_ring(disc_rim const& rim, BODY const* body) {
+  profile outline = section_of(rim);
+  outline.push_back({{rim.radius, 0.0}});
+  return turn(rim, outline, body);
+}
+
+// What is left of the disc, or of all that surrounds a hole, as far as the ring of another may reach. It goes on beyond
+// the rim's plane.
+BODY* make_rest(disc_rim const& rim, double reach, double depth, BODY const* body) {
+  double const far = rim.is_hole ? rim.radius + reach : 0.0;
+  profile outline = rim.is_blended() ? section_of(rim) : profile{};
+  outline.push_back({{rim.on_flat.a, -depth}});
+  outline.push_back({{far, -depth}});
+  outline.push_back({{far, 2.0 * depth}});
+  outline.push_back({{rim.radius, 2.0 * depth}});
+  return turn(rim, outline, body);
+}
+
+}  // namespace
+
+bool come_clear_of_discs(ENTITY_LIST const& blended) { return !find_wide_rims(blended).empty(); }
+
+void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend) {
+  struct neck {
+    disc_rim one, other;
+    bool is_convex;
+  };
+  std::vector<neck> necks;
+  ENTITY_LIST known;
+  for (ENTITY const* entity : blended) {
+    for (VERTEX* vertex : vertices_of(entity)) {
+      if (known.contains(vertex)) continue;
+      known.add(vertex);
+      std::vector<disc_rim> beside;
+      bool is_convex = false;
+      double height = 0.0;
+      for (EDGE const* edge : edges_around(vertex)) {
+        if (is_linear_edge(edge)) height = edge->length();
+        std::optional<disc_rim> const rim = blended.contains(edge) ? rim_of(edge) : std::nullopt;
+        if (!rim) continue;
+        add_new(beside, *rim);
+        is_convex = blend_edge_convexity(edge) == convex_edge_class;
+      }
+      // Above a low wall, the blends are others.
+      auto const is_low = [&](disc_rim const& rim) { return height < rim.on_wall.b - QELresabs; };
+      if (beside.size() != 2 || std::ranges::any_of(beside, is_low)) continue;
+      bool const is_new = std::ranges::none_of(necks, [&](neck const& each) {
+        return std::ranges::all_of(
+            beside, [&](disc_rim const& rim) { return are_same(rim, each.one) || are_same(rim, each.other); });
+      });
+      if (is_new) necks.push_back({beside.front(), beside.back(), is_convex});
+    }
+  }
+  blend();
+  for (neck const& each : necks) {
+    BODY* const both = make_ring(each.one, body);
+    check_outcome(api_intersect(make_ring(each.other, body), both));
+    if (both->lump()) check_outcome(each.is_convex ? api_subtract(both, body) : api_unite(both, body));
+  }
+}
+
+void blend_disc_rims(BODY* body, ENTITY_LIST const& blended) {
+  std::vector<rim_among_discs> const rims = find_wide_rims(blended);
+  for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
+  std::vector<disc_rim> cut;
+  for (rim_among_discs const& rim : rims) {
+    BODY* const ring = make_ring(rim.own, body);
+    for (disc_rim other : rim.others) {
+      if (!ring->lump()) break;
+      // What both rings take away went with the first.
+      bool const is_cut = std::ranges::any_of(cut, [&](disc_rim const& each) { return are_same(each, other); });
+      if (is_cut) other.on_flat = other.on_wall = {other.radius, 0.0};
+      double const reach = 2.0 * (rim.own.radius + distance(rim.own.centre, other.centre));
+      double const depth = rim.own.on_wall.b + other.on_wall.b;
+      check_outcome(api_subtract(make_rest(other, reach, depth, body), ring));
+    }
+    cut.push_back(rim.own);
+    if (ring->lump()) check_outcome(rim.is_convex ? api_subtract(ring, body) : api_unite(ring, body));
+  }
+}
+
+}  // namespace qel

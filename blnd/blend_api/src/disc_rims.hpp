@@ -1,0 +1,25 @@
+// The rims of discs that overlap, as on the top of two joined bosses, or of holes that do.
+//
+// Blends of both rims meet in mitres that begin at the notches between the walls, and that of one alone ends at the
+// wall of the other. Wider blends come clear of each other, or of that wall, before they are across the neck between
+// the notches. So the ring that each takes away is made as a solid, as if its disc stood alone, and cut off the body,
+// but for what the other disc keeps. Concave blends fill the ring.
+#pragma once
+
+#include <functional>
+
+#include "kernel/model/entity_list.hpp"
+
+namespace qel {
+
+class BODY;
+
+// Whether these are such rims, with nothing else in the way of their blends.
+bool come_clear_of_discs(ENTITY_LIST const& blended);
+void blend_disc_rims(BODY* body, ENTITY_LIST const& blended);
+
+// Where the outline goes on into other edges, `blend` makes each blend up to the wall of the other disc. Then what both
+// rings have in common goes, too.
+void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
+
+}  // namespace qel
