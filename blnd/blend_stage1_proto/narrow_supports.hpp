@@ -26,6 +26,10 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch);
 // from a corner opposite. They cut off a round while its ball touches the face anywhere.
 bool face_ends_aslant_beside(COEDGE const* coedge);
 
+// The edge at which a flat face ends across from its coedge, if it runs along that. Blends of the edges beyond may have
+// cut its ends short. The face then goes on in a corner there, which carries no ball. Null if there is none.
+COEDGE const* edge_opposite(COEDGE const* own);
+
 // True when the proto face is to be abandoned; `replacement` is then the blend that takes over, or null.
 bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement);
 

@@ -106,6 +106,15 @@ EDGE const* far_edge_beside(COEDGE const* own, double share) {
   return nearest;
 }
 
+// Whether the ball touches the face only past the edge opposite, in a corner beside the end of that.
+bool is_past_edge_opposite(COEDGE const* own, bl_spring_imprint_chain const& touches) {
+  COEDGE const* const far = edge_opposite(own);
+  if (!far) return false;
+  QELposition const touch = touches.imprints.front().segment->start()->point(), start = own->edge()->start_pos();
+  QELunit_vector const along = edge_start_dir(own->edge());
+  return cross(touch - start, along).len() > cross(far->edge()->start_pos() - start, along).len() + QELresabs;
+}
+
 }  // namespace
 
 void bl_spring_imprint_chain::append(ATT_BL_SEG const* segment) {
@@ -183,6 +192,23 @@ bool face_ends_aslant_beside(COEDGE const* coedge) {
          first->end() == last->end();
 }
 
+COEDGE const* edge_opposite(COEDGE const* own) {
+  if (!rounds_pass_the_ends_of_slanting_faces()) return nullptr;
+  if (!is_PLANE(own->face()->geometry()) || !is_linear_edge(own->edge())) return nullptr;
+  QELposition const middle = edge_mid_pos(own->edge());
+  QELunit_vector const along = coedge_start_dir(own);
+  QELvector const inward = cross(coedge_start_norm(own), along);
+  COEDGE const *const next = own->next()->next(), *const previous = own->previous()->previous();
+  for (COEDGE const* far : {next, static_cast<COEDGE const*>(next->next())}) {
+    if (far == own || (far != previous && far != previous->previous()) || !is_linear_edge(far->edge())) continue;
+    QELvector const start = coedge_start_pos(far) - middle, end = coedge_end_pos(far) - middle;
+    if (biparallel(coedge_start_dir(far), along, QELresnor) && dot(start, along) * dot(end, along) < 0.0 &&
+        dot(start, inward) > 0.0)
+      return far;
+  }
+  return nullptr;
+}
+
 bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement) {
   if (!att || !proto_face) return false;
   replacement = nullptr;
@@ -225,6 +251,11 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
     bool const left_beside = left_touches.is_beside(edge->edge), right_beside = right_touches.is_beside(edge->edge);
     if (left_beside != right_beside && !face_ends_aslant_beside(left_beside ? coedge->partner() : coedge))
       (left_beside ? right_touches : left_touches).imprints.clear();
+  }
+  if (is_single(edge) && !left_touches.empty() && !right_touches.empty()) {
+    bool const left_past = is_past_edge_opposite(coedge, left_touches);
+    bool const right_past = is_past_edge_opposite(coedge->partner(), right_touches);
+    if (left_past != right_past) (left_past ? left_touches : right_touches).imprints.clear();
   }
   if (left_touches.empty() == right_touches.empty()) return false;
 
