@@ -280,8 +280,8 @@ ENTITY_LIST of_convex_networks(ENTITY_LIST const& entities) {
 
 void fix_in_ridges(failed_request const& request) {
   ENTITY_LIST const convex = of_convex_networks(request.entities);
-  scoped_entity<LOP_PROTECTED_LIST> const others(new LOP_PROTECTED_LIST);
-  others->add_ent(without(request.entities, convex));
+  std::vector<awaited_entity> others;
+  for (ENTITY* entity : without(request.entities, convex)) others.emplace_back(entity);
   auto const fix = [&](ENTITY_LIST const& entities, edge_convexity_class kind) {
     if (entities.empty()) return;
     fix_crossing_blends(request.body, entities, kind == convex_edge_class, [&](BODY* body, ENTITY_LIST const& asked) {
@@ -289,7 +289,12 @@ void fix_in_ridges(failed_request const& request) {
     });
   };
   fix(convex, convex_edge_class);
-  fix(others->list(), concave_edge_class);
+  ENTITY_LIST left;
+  for (awaited_entity const& each : others) {
+    if (each.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
+    left.add(each.pieces());
+  }
+  fix(left, concave_edge_class);
 }
 
 std::vector<QELposition> middles_of_concave_edges(ENTITY_LIST const& entities) {
