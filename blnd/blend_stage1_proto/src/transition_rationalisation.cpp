@@ -426,12 +426,24 @@ class transition_table : cap_rf {
                                [&](COEDGE const* each) { return each->face() == b_[side].contact->support()->entity; });
   }
 
+  // An older round may go over into the next one while the ball still rests on the far edge of the face opposite.
+  bool follows_smooth_face_along_edge(contact_side side, bl_ent_list const& option) const {
+    if (!fillets_round_corners_rest_on_near_walls() || !b_[side].on_face() || !at_smooth_edge(b_[side].contact) ||
+        leaves_own_face(side) ||
+        !test_rollon_curvature(b_[side].contact, b_[side].in, static_cast<FACE const*>(option.entity), option.par.uv,
+                               true))
+      return false;
+    far_edge_follow_ons::note_one();
+    return !far_edge_follow_ons::forbidden();
+  }
+
   bool rolls_on_at_open_end(contact_side side, bl_ent_list const& option) const {
     pair_member const& other = b_[opposite(side)];
-    if (!open_ends_may_roll_on_to_a_face() || !edge || end_ != bl_end_open || !other.on_face() || !other.remains ||
+    if (!open_ends_may_roll_on_to_a_face() || !edge || end_ != bl_end_open || !other.remains ||
         (consistent_capping() && (!b_.entering.in || !b_.leaving.in))) {
       return false;
     }
+    if (!other.on_face()) return follows_smooth_face_along_edge(side, option);
     auto const* staying = static_cast<FACE const*>(other.contact->support()->entity);
     auto const* onto = static_cast<FACE const*>(option.entity);
     if (open_ends_keep_to_their_edge() && leaves_own_face(side) &&
