@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
+#include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
@@ -174,10 +175,12 @@ class one_fix {
     far_edge_chains::any_made();
     far_edge_follow_ons::any_made();
     far_corner_rests::any_made();
+    ridge_caps::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
     rests_across_from_far_corner_ = far_corner_rests::any_made();
+    stops_at_ridge_ = ridge_caps::any_made();
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
     return made;
@@ -204,6 +207,12 @@ class one_fix {
   bool rests_across_from_far_corner() const { return rests_across_from_far_corner_; }
   run_record run_resting_as_in_the_middle() {
     far_corner_rests const none;
+    return run_stages_with(pre_process_);
+  }
+
+  bool stops_at_ridge() const { return stops_at_ridge_; }
+  run_record run_along_ridges() {
+    ridge_caps const none;
     return run_stages_with(pre_process_);
   }
 
@@ -305,6 +314,7 @@ class one_fix {
   bool has_chain_on_far_edge_ = false;
   bool has_followed_far_edge_ = false;
   bool rests_across_from_far_corner_ = false;
+  bool stops_at_ridge_ = false;
 };
 
 constexpr way<one_fix> ways_to_fix[] = {
@@ -313,6 +323,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
     {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"resting as in the middle", &one_fix::rests_across_from_far_corner, &one_fix::run_resting_as_in_the_middle},
+    {"along ridges before older rounds", &one_fix::stops_at_ridge, &one_fix::run_along_ridges},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},

@@ -9,6 +9,7 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/src/remote_deletion.hpp"
 #include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
@@ -165,7 +166,12 @@ void ask_to_roll_on_at_open_ends(BODY const* sheet) {
 ENTITY_LIST ask_to_roll_on_over_ridges(ENTITY_LIST const& chain) {
   ENTITY_LIST instructions;
   for (ENTITY const* entity : chain) {
-    for (COEDGE const* ridge : ridges_rolled_over(find_ffblend_attrib(entity))) {
+    ATTRIB_FFBLEND* const blend = find_ffblend_attrib(entity);
+    std::vector<COEDGE*> ridges = ridges_rolled_over(blend);
+    std::vector<COEDGE*> const tight = ridges_without_room(blend);
+    if (!tight.empty()) ridge_caps::note_one();
+    if (ridge_caps::forbidden()) ridges.insert(ridges.end(), tight.begin(), tight.end());
+    for (COEDGE const* ridge : ridges) {
       if (!find<ATT_BL_INST>(ridge->edge())) instructions.add(new ATT_BL_INST(ridge->edge(), blend_rollon));
     }
   }

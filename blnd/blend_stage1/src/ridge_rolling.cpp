@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -33,11 +34,12 @@ class section_track {
     range_ = variable ? variable->base_v_range() : edge->param_range();
   }
 
-  QELinterval const& range() const { return range_; }
+  std::array<double, 2> ends() const { return {range_.start_pt(), range_.end_pt()}; }
   double beside(QELposition const& point) const {
     double const foot = path_->foot_param(point);
     return reduce_to_range(range_, path_->param_period(), against_ ? -foot : foot);
   }
+  bool is_beside(QELposition const& point) const { return range_.contains(beside(point), -QELresnor); }
   // Whether the coedge of a cap leads along the blend rather than across it.
   bool is_followed_by(COEDGE const* cap) const {
     QELvector const chord = cap->end_pos() - cap->start_pos();
@@ -62,28 +64,43 @@ bool is_slight(face_face_int const& crossing) {
   return dot(normal(crossing.entering), normal(crossing.entering->partner())) > std::cos(most_turn) + QELresnor;
 }
 
+// The centre of a ball that rests on the face beyond, half-way from the ridge to an end of the blended edge.
+std::optional<QELposition> ball_beyond(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing,
+                                       double end) {
+  double const t = interpolate(0.5, section_track(blend).beside(crossing.int_point), end);
+  facing_supports const facing{.face = blend->side_face(opposite(side))};
+  QELposition centre;
+  QELunit_vector direction;
+  bool on_edge = false;
+  bool const found = roll_onto_next_face(blend, t, crossing.entering->partner(), crossing.int_point,
+                                         ball_radius(blend, side, t), side, facing, centre, direction, on_edge);
+  return found ? std::optional(centre) : std::nullopt;
+}
+
 // Whether the ball comes to rest on the face beyond while it is still beside the blended edge.
 bool rolls_over(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
   section_track const track(blend);
-  double const left_at = track.beside(crossing.int_point);
-  if (!track.range().contains(left_at, -QELresnor)) return false;
+  if (!track.is_beside(crossing.int_point)) return false;
   // A chamfer has no ball to tell how far the face beyond reaches.
   if (is_ATTRIB_CONST_CHAMFER(blend)) return true;
-  return std::ranges::any_of(std::array{track.range().start_pt(), track.range().end_pt()}, [&](double end) {
-    double const t = interpolate(0.5, left_at, end);
-    facing_supports const facing{.face = blend->side_face(opposite(side))};
-    QELposition centre;
-    QELunit_vector direction;
-    bool on_edge = false;
-    return roll_onto_next_face(blend, t, crossing.entering->partner(), crossing.int_point, ball_radius(blend, side, t),
-                               side, facing, centre, direction, on_edge) &&
-           QELinterval(left_at, end).contains(track.beside(centre), -QELresnor);
+  double const left_at = track.beside(crossing.int_point);
+  return std::ranges::any_of(track.ends(), [&](double end) {
+    std::optional<QELposition> const centre = ball_beyond(blend, side, crossing, end);
+    return centre && QELinterval(left_at, end).contains(track.beside(*centre), -QELresnor);
   });
 }
 
-}  // namespace
+// Whether an older round begins beyond the ridge, bends round the ball and leaves it no room.
+bool lacks_room_beyond(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
+  section_track const track(blend);
+  return track.is_beside(crossing.int_point) &&
+         bend_towards_ball(blend, crossing.entering->partner(), crossing.int_point) > QELresmch &&
+         std::ranges::none_of(track.ends(),
+                              [&](double end) { return ball_beyond(blend, side, crossing, end).has_value(); });
+}
 
-std::vector<COEDGE*> ridges_rolled_over(ATTRIB_FFBLEND* blend) {
+template <class Test>
+std::vector<COEDGE*> slight_ridges(ATTRIB_FFBLEND* blend, Test test) {
   std::vector<COEDGE*> ridges;
   support_entity const* support = blend->support_stack() ? blend->support_stack()->supports() : nullptr;
   for (; support; support = support->next()) {
@@ -93,11 +110,17 @@ std::vector<COEDGE*> ridges_rolled_over(ATTRIB_FFBLEND* blend) {
       if (!as_face_contact(contact) || !contact->change()) continue;
       face_face_int const& crossing = as_face_contact(contact)->ffi();
       if (!crossing.inside_edge() || !crossing.entering->partner()) continue;
-      if (is_slight(crossing) && rolls_over(blend, side, crossing)) ridges.push_back(crossing.entering);
+      if (is_slight(crossing) && test(blend, side, crossing)) ridges.push_back(crossing.entering);
     }
   }
   return ridges;
 }
+
+}  // namespace
+
+std::vector<COEDGE*> ridges_rolled_over(ATTRIB_FFBLEND* blend) { return slight_ridges(blend, rolls_over); }
+
+std::vector<COEDGE*> ridges_without_room(ATTRIB_FFBLEND* blend) { return slight_ridges(blend, lacks_room_beyond); }
 
 void reject_lengthwise_caps(ATTRIB_BLEND* blend, BODY const* sheet) {
   auto* const round = entity_cast<ATTRIB_FFBLEND>(blend);

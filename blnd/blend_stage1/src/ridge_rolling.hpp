@@ -15,6 +15,8 @@ class COEDGE;
 
 // The coedges of the blend's own faces over which its ball rolls on. The blend's supports must have been made.
 std::vector<COEDGE*> ridges_rolled_over(ATTRIB_FFBLEND* blend);
+// Those beyond which an older round leaves the ball no room.
+std::vector<COEDGE*> ridges_without_room(ATTRIB_FFBLEND* blend);
 
 // Raises BL_CAP_COMPLEX where a round has been ended so.
 void reject_lengthwise_caps(ATTRIB_BLEND* blend, BODY const* sheet);
