@@ -146,7 +146,8 @@ class find_winged_intercept_rf {
 
     vertex_ = (end_ == at_start ? coedge_->start() : coedge_->end())->position();
     QELtransf const upright = upright_along(att_->blended_edge());
-    region_ = turned_box(upright, get_turned_box(support_->face(), upright));
+    QELbox const extent = get_turned_box(support_->face(), upright);
+    region_ = turned_box(upright, ends_at_round_wall() ? enlarge_box(extent, att_->blended_edge()->length()) : extent);
     if (curve_surf_list const crossing = search()) record(crossing->param);
   }
 
@@ -217,6 +218,12 @@ class find_winged_intercept_rf {
     };
     return springs_end_at_thin_walls() && arriving->next() == leaving && is_sharp(wing_) && is_sharp(other_wing_) &&
            !has_blend_convexity(wing_) && !meets_wing() && !goes_on_beyond();
+  }
+
+  // Such a wall may come round in front of the blend, and meet the spring only past the support.
+  bool ends_at_round_wall() const {
+    return springs_end_at_thin_walls() && is_STRAIGHT(att_->blended_edge()->geometry()) &&
+           is_CONE(far_face()->geometry());
   }
 
   bool meets_wing() const {
