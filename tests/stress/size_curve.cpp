@@ -82,6 +82,20 @@ bool size_curve::lies_in_a_gap(std::size_t index) const {
   return false;
 }
 
+// As a ball comes to a place beyond which it fits nowhere, the volume may change ever more steeply. But the change gets
+// less as the sizes come closer, and that at a jump stays.
+bool size_curve::is_only_steep(sized_trial smaller, sized_trial larger) const {
+  constexpr int most_halvings_between = 12;
+  auto const step = [](sized_trial const& a, sized_trial const& b) { return std::abs(b.change - a.change); };
+  double const least = least_jump * std::max(smaller.amount, larger.amount);
+  for (int halvings = 0; halvings < most_halvings_between && step(smaller, larger) > least; ++halvings) {
+    sized_trial const middle = try_size_((smaller.size + larger.size) / 2);
+    if (!middle.made) return false;
+    (step(smaller, middle) > step(middle, larger) ? larger : smaller) = middle;
+  }
+  return step(smaller, larger) <= least;
+}
+
 std::vector<curve_break> size_curve::breaks() const {
   std::vector<curve_break> found;
   for (std::size_t i = 0; i + 1 < trials_.size(); ++i) {
@@ -90,7 +104,7 @@ std::vector<curve_break> size_curve::breaks() const {
     if (b.made && lies_in_a_gap(i)) found.push_back({curve_break::gap, a, b, trials_[last_made_up_to(i)].change});
     if (a.made && b.made && gap_between(a, b) < same_size &&
         std::abs(b.change - a.change) > least_jump * std::max(a.amount, b.amount))
-      found.push_back({curve_break::jump, a, b});
+      found.push_back({curve_break::jump, a, b, 0, is_only_steep(a, b)});
   }
   return found;
 }

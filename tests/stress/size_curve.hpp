@@ -29,7 +29,8 @@ struct sized_trial {
 struct curve_break {
   enum { gap, jump } kind = gap;
   sized_trial smaller, larger;
-  double change_before = 0;  // At the last size before a gap.
+  double change_before = 0;    // At the last size before a gap.
+  bool is_only_steep = false;  // Sizes still closer together have a smaller jump between them.
 };
 
 class size_curve {
@@ -47,6 +48,7 @@ class size_curve {
   double unexplained(std::size_t index) const;
   std::size_t last_made_up_to(std::size_t index) const;
   bool lies_in_a_gap(std::size_t index) const;
+  bool is_only_steep(sized_trial smaller, sized_trial larger) const;
 
   std::function<sized_trial(double size)> try_size_;
   std::vector<sized_trial> trials_;  // In the order of their sizes.

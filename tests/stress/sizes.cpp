@@ -457,15 +457,23 @@ class sized_request {
     return copy;
   }
 
-  // Nothing where one is refused.
+  // Nothing where one is refused. All are marked first, as in one call, so that
+  // none uses up the edge of another one unseen.
   std::optional<double> change_of(std::vector<std::vector<int>> const& in_turn, double size) const {
     owned_body const copy(copy_body_from_body(body_));
-    statement const step = read_statements(sized(wanted_, as_text(size)), 1).statements.front();
-    ENTITY_LIST const edges = chosen_edges(copy.get(), step.edges);
+    std::string blend = sized(wanted_, as_text(size));
+    blend.insert(blend.find_first_not_of(' '), "set_");
+    std::vector<statement> const steps = read_statements(blend + "fix\n", 1).statements;
+    ENTITY_LIST const edges = chosen_edges(copy.get(), steps.front().edges);
+    ENTITY_LIST marked;
+    for (std::vector<int> const& places : in_turn) {
+      for (int place : places) marked.add(edges[place]);
+    }
+    if (!call_blend_operation(steps.front(), marked, nullptr).ok()) return std::nullopt;
     for (std::vector<int> const& places : in_turn) {
       ENTITY_LIST network;
       for (int place : places) network.add(edges[place]);
-      if (!call_blend_operation(step, network, nullptr).ok()) return std::nullopt;
+      if (!call_blend_operation(steps.back(), network, nullptr).ok()) return std::nullopt;
     }
     return body_mass_properties(copy.get(), accuracy).volume - volume_;
   }
@@ -494,7 +502,8 @@ constexpr char left_face[] = "jump where a ball comes to touch a face nowhere";
 constexpr char wedged[] = "jump where a ball no longer fits beyond an older blend";
 constexpr char missed[] = "jump where a blend comes to miss the cylinder at its end";
 constexpr char remeasured[] = "jump where the extended interface steps in";
-constexpr std::string_view due_causes[] = {used_up, left_face, wedged, missed, remeasured};
+constexpr char steep[] = "jump where the volume changes ever more steeply";
+constexpr std::string_view due_causes[] = {steep, used_up, left_face, wedged, missed, remeasured};
 
 void write_breaks(size_curve const& curve, sized_request const& request, std::FILE* log) {
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
@@ -502,6 +511,7 @@ void write_breaks(size_curve const& curve, sized_request const& request, std::FI
   for (curve_break const& each : curve.breaks()) {
     std::string const cause = request.takes_a_large_part(each.change_before)           ? large_loss
                               : each.kind == curve_break::gap                          ? "gap, " + each.smaller.error
+                              : each.is_only_steep                                     ? steep
                               : request.uses_up_a_face(each.smaller, each.larger)      ? used_up
                               : request.leaves_a_face(each.smaller, each.larger)       ? left_face
                               : request.wedges_beyond_a_blend(each.smaller)            ? wedged
