@@ -282,17 +282,31 @@ bool group_networks_at(VERTEX* vertex, ENTITY_LIST const* parted, corner_log& lo
   return true;
 }
 
-// Blends that would cross are made in turn, and meet what the others have left, as in a request for each.
-void fix_group(ENTITY_LIST const& group, int& stage) {
+// Where its blends fail together, a group is made in parts.
+void fix_with_parts(ENTITY_LIST const& group, int& stage) {
+  retry_allowance const allowance;
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
-  if (!crossing_networks_are_made_in_turn() || !has_crossing_parts(group)) return fix(group);
+  run_record const together = record_run([&] { fix(group); });
+  if (together.result.ok()) return;
+  // Beside those of the other group, or older ones, one blend may need a way that does not suit the others.
+  if (allowance.left() && has_separate_parts(group) && fix_parts_in_turn(group, allowance, fix).result.ok()) return;
+  // They may also have left a wall so low that the ball no longer rests on it where two of these meet.
+  if (!allowance.left() || !can_be_divided_at_mitres(group, together)) check_outcome(together.result);
+  check_outcome(fix_sequences_in_turn(group, allowance, fix).result);
+}
+
+// Blends that would cross are made in turn, and meet what the others have left, as in a request for each.
+void fix_first_group(ENTITY_LIST const& group, int& stage) {
+  auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
+  if (!crossing_networks_are_made_in_turn()) return fix(group);
+  if (!has_crossing_parts(group)) return fix_with_parts(group, stage);
   check_outcome(fix_parts_in_turn(group, retry_allowance(), fix).result);
 }
 
 // Answers the edges of the new faces.
 ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& stage) {
   ENTITY_LIST const old_faces(faces_of(body)), old_edges(edges_of(body));
-  fix_group(group, stage);
+  fix_first_group(group, stage);
 
   ENTITY_LIST new_edges;
   for (FACE* face : faces_of(body)) {
@@ -309,17 +323,7 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   find_named_attribute_from_edges(body, to_be_made, edges);
   mark_blend_vertices(edges, edges);
   if (edges.empty()) return;
-  if (!convexities_keep_their_order()) return fix_blends(edges, stage);
-
-  retry_allowance const allowance;
-  auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
-  run_record const together = record_run([&] { fix(edges); });
-  if (together.result.ok()) return;
-  // Where the first blends stand between them, one blend may need a way that does not suit the others.
-  if (allowance.left() && has_separate_parts(edges) && fix_parts_in_turn(edges, allowance, fix).result.ok()) return;
-  // The first blends may have left a wall so low that the ball no longer rests on it where two of these meet.
-  if (!allowance.left() || !can_be_divided_at_mitres(edges, together)) check_outcome(together.result);
-  check_outcome(fix_sequences_in_turn(edges, allowance, fix).result);
+  convexities_keep_their_order() ? fix_with_parts(edges, stage) : fix_blends(edges, stage);
 }
 
 // The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request
