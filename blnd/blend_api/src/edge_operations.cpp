@@ -36,7 +36,9 @@ namespace {
 // What is known of a run that makes one network after the other.
 struct in_turn_notes {
   bool networks_may_be_used_up = false;
+  bool networks_keep_their_order = false;  // Else the body says which comes after the first.
   bool several_networks = false;
+  bool more_than_two_networks = false;
   bool has_used_up_a_network = false;
 };
 
@@ -124,6 +126,13 @@ class blend_request {
     for (ENTITY const* body : bodies_) {
       if (EDGE* edge = next_edge_of_unfinished_face(body)) return edge;
       if (EDGE* edge = get_next_edge_for_blend(body, limit())) return edge;
+    }
+    return nullptr;
+  }
+
+  EDGE* next_listed_edge() const {
+    for (ENTITY* entity : entities()) {
+      if (is_EDGE(entity) && find_ffblend_attrib(entity)) return static_cast<EDGE*>(entity);
     }
     return nullptr;
   }
@@ -365,10 +374,15 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   bool const several =
       std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
   notes.several_networks = several;
-  ENTITY_LIST const together = several ? fix_distant_networks(request.graphs()) : ENTITY_LIST();
-  if (together.contains(start)) start = request.next_marked_edge();
+  std::vector<ENTITY_LIST> const graphs = several ? request.graphs() : std::vector<ENTITY_LIST>();
+  notes.more_than_two_networks = graphs.size() > 2;
+  ENTITY_LIST const together = fix_distant_networks(graphs);
+  auto const next = [&] {
+    return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
+  };
+  if (together.contains(start)) start = next();
   auto const make = [&] {
-    for (; start; start = request.next_marked_edge()) {
+    for (; start; start = next()) {
       ENTITY_LIST const graph = request.begin_graph_of(start);
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
     }
@@ -417,12 +431,20 @@ class edge_call {
 
   bool has_used_up_networks() const { return !order_that_uses_some_up_.empty(); }
   run_record run_with_networks_used_up() {
-    return run_in_turn(ENTITY_LIST(order_that_uses_some_up_), /*may_use_some_up=*/true);
+    return run_in_turn(ENTITY_LIST(order_that_uses_some_up_), {.networks_may_be_used_up = true});
   }
 
   bool has_failed_in_both_orders() const { return rest_.has_value(); }
   run_record run_at_once() {
     return run_exactly([&] { return record_run(make_at_once_); });
+  }
+
+  // The opposite order has only begun with the last one.
+  bool has_failed_with_many_networks() const { return has_failed_in_both_orders() && more_than_two_networks_; }
+  run_record run_in_full_reverse() {
+    ENTITY_LIST reversed = edges_;
+    reversed.reverse();
+    return run_exactly([&] { return run_in_turn(reversed, {.networks_keep_their_order = true}); });
   }
 
   bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
@@ -445,10 +467,10 @@ class edge_call {
     return made;
   }
 
-  run_record run_in_turn(ENTITY_LIST const& edges, bool may_use_some_up = false) {
-    in_turn_notes notes{.networks_may_be_used_up = may_use_some_up};
+  run_record run_in_turn(ENTITY_LIST const& edges, in_turn_notes notes = {}) {
     run_record made = record_run([&] { return make_in_turn_(edges, notes); });
     made.several_networks = notes.several_networks;
+    more_than_two_networks_ = notes.more_than_two_networks;
     if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
   }
@@ -458,6 +480,7 @@ class edge_call {
   maker const make_at_once_;
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
+  bool more_than_two_networks_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
@@ -466,6 +489,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
+    {"in full reverse", &edge_call::has_failed_with_many_networks, &edge_call::run_in_full_reverse},
     {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
