@@ -587,10 +587,21 @@ bool blend_trial::is_under_a_patch() const {
   return patch && patch->bulletin_type() == CREATE_BULLETIN;
 }
 
+bool blend_trial::is_made_somewhere() const {
+  return std::ranges::any_of(std::array{0.1, 0.9}, [&](double share) {
+    std::optional<asked_section> const at = section_of(asked_, asked_.blend_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(asked_, *at) : std::nullopt;
+    return place && blend_trial(request_, changed_, asked_, *at, *place).is_in_place();
+  });
+}
+
 bool blend_trial::overlaps(asked_blend const& other, blend_side side, blend_side its_side) const {
   if (asked_.supports[side] != other.supports[its_side]) return false;
   QELposition const& contact = place_.contacts[side];
-  std::optional<asked_section> const there = section_beside(other, contact);
+  // At an obtuse corner the wider of the two may go on far beyond its own edge. But it leaves a part of the other.
+  double const t = other.path->equation().foot_param(contact, other.edge_range.mid_pt());
+  bool const goes_on = !(other.edge_range >> t) && is_made_somewhere();
+  std::optional<asked_section> const there = section_of(other, goes_on ? t : other.edge_range.clamp(t));
   std::optional<blend_place> const place = there ? place_of(other, *there) : std::nullopt;
   return place && distance(contact, there->root) < distance(place->contacts[its_side], there->root);
 }

@@ -114,6 +114,7 @@ class blend_trial {
   bool is_past_a_crossing() const;
   bool is_under_a_patch() const;
   bool is_run_over_by(asked_blend const& other, QELposition const& vertex) const;
+  bool is_made_somewhere() const;
   bool overlaps(asked_blend const& other, blend_side side, blend_side its_side) const;
 
   std::vector<asked_blend> const& request_;
