@@ -59,6 +59,16 @@ EDGE const* foot_beyond_bend(EDGE const* wing, VERTEX const* vertex, EDGE const*
   return nullptr;
 }
 
+// Whether the wall leans so far over a face beside the edge that the plane has passed the other end of that before it
+// comes to where the ball would touch the face.
+bool cuts_off_the_land(QELunit_vector const& ahead, EDGE const* edge, VERTEX const* vertex) {
+  VERTEX const* const other = edge->start() == vertex ? edge->end() : edge->start();
+  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+    QELvector const across = reach_of_blend(edge) * normalise(cross(coedge_mid_norm(side), coedge_mid_dir(side)));
+    return dot(other->position() + across - vertex->position(), ahead) < -QELresabs;
+  });
+}
+
 FACE* low_wall_at(EDGE const* edge, blend_end end) {
   constexpr std::size_t at_plain_end = 3;
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
@@ -79,7 +89,8 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
   if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
   for (FACE* face : faces_around(vertex)) {
     if (std::ranges::count(faces_of(edge), face) > 0 || !is_plain_wall(face, vertex->position())) continue;
-    if (dot(sg_get_face_normal(face, vertex->position()), inwards) > QELresnor) return face;
+    QELunit_vector const ahead = sg_get_face_normal(face, vertex->position());
+    if (dot(ahead, inwards) > QELresnor && !cuts_off_the_land(ahead, edge, vertex)) return face;
   }
   return nullptr;
 }
