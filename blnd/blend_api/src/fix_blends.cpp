@@ -309,6 +309,8 @@ class marked_blends {
 
   bool are_several() const { return entities_.iteration_count() > 1; }
   run_record run_in_turn() {
+    std::optional<sequences_stay_together> together;
+    if (meet_in_mitres()) together.emplace();
     run_record made;
     made.result = fix_by_networks(
         {body_, entities_, tried.told, tried.allowance, fix_marked, [&](api_step fix) { return attempt(fix); }});
@@ -485,6 +487,18 @@ class marked_blends {
     return attempt([&] { blend_stretches_apart(body_, entities_, fix_part); });
   }
 
+  // A sequence that has rolled on to another face may have no ridge with the next.
+  bool have_missed_mitres() const {
+    return meet_in_mitres() && !edges_mix_blends(entities_) && can_be_divided_at_mitres(entities_, tried.told);
+  }
+  run_record run_sequences_in_turn() {
+    return attempt([&] {
+      check_outcome(fix_sequences_in_turn(entities_, tried.allowance, [&](ENTITY_LIST const& sequence) {
+                      fix_marked(body_, sequence);
+                    }).result);
+    });
+  }
+
   bool part_at_notches() const {
     int const code = tried.told.code();
     return mitres_may_be_ridges() && (code == BL_MITRE_AWRY || code == BL_UNFIN_SHEET) && is_solid_body(body_) &&
@@ -643,6 +657,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
+    {"sequence by sequence", &marked_blends::have_missed_mitres, &marked_blends::run_sequences_in_turn},
     {"with mitres in round corners", &marked_blends::outgrow_the_land_in_corners,
      &marked_blends::run_with_sharp_corners},
     {"with corners made in turn", &marked_blends::have_corners_below_rounds, &marked_blends::run_corners_in_turn},

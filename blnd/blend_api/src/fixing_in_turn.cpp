@@ -228,7 +228,7 @@ class one_network {
   // Where both convexities meet, that has been tried with each of them, and another order would make another body.
   bool can_be_divided_at_mitres() const {
     bool const was_tried = convexities_keep_their_order() && edges_mix_blends(network_);
-    return !was_tried && qel::can_be_divided_at_mitres(network_, tried.told);
+    return !was_tried && !sequences_stay_together::any() && qel::can_be_divided_at_mitres(network_, tried.told);
   }
   run_record run_sequences_in_turn() { return fix_sequences_in_turn(network_, tried.allowance, fix_); }
 

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "blnd/blend_util_init/run_record.hpp"
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -21,6 +22,9 @@ using blend_fixer = std::function<void(ENTITY_LIST const&)>;
 // A blend may miss a mitre since it has rolled on to another face. Then each smooth sequence can be made by itself.
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed);
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix);
+
+// While one lives, no sequence is made by itself. Each would take the place of the next, which then leaves less.
+class sequences_stay_together : public counted_scope<sequences_stay_together> {};
 
 // A part is what meets at vertices, on common faces. Others may be so wide that they would cross on a face between
 // them.
