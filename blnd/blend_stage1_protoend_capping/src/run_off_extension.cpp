@@ -2,6 +2,7 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+#include "kernel/base/errors.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -131,20 +132,28 @@ void remake_crossings(cap_step_face& side, cap_step_face const& other, surf_surf
 void cap_extend_run_off_curve(capping_curve& chosen, cap_step_face& first, cap_step_face& blend, QELbox const& box) {
   curve& path = *chosen.line->cur;
   if (chosen.direction == cap_undecided || path.closed() || !meets_nothing_ahead(chosen, first.crossings)) return;
+  std::unique_ptr<curve> shorter = copy_curve(&path);
+  std::unique_ptr<surface> const present = copy_surf(&blend.face->geometry()->equation());
   std::unique_ptr<surface> extended;
   bool const grown = is_intcurve(&path)
                          ? extend_with_surfaces(first.face, blend, as<intcurve>(path), chosen.direction, extended)
                          : extend_over_surface(first.face, blend, path, chosen.direction, extended);
   if (!grown) return;
 
-  refresh_record(*chosen.line, chosen.direction);
-  if (extended) {
-    blend.face->set_geometry(make_surface(*extended));
-    blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
-  }
-  chosen.start = nullptr;
-  remake_crossings(first, blend, chosen.line, box);
-  remake_crossings(blend, first, chosen.line, box);
+  auto const take = [&](surface const* shape) {
+    refresh_record(*chosen.line, chosen.direction);
+    if (shape) {
+      blend.face->set_geometry(make_surface(*shape));
+      blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
+    }
+    chosen.start = nullptr;
+    remake_crossings(first, blend, chosen.line, box);
+    remake_crossings(blend, first, chosen.line, box);
+  };
+  if (trap_errors([&] { take(extended.get()); }).ok()) return;
+  // The longer curve may run into a place where the surfaces all but touch, and is not found again there.
+  chosen.line->cur = std::move(shorter);
+  take(extended ? present.get() : nullptr);
 }
 
 void cap_raise_vertex_tolerances(FACE const* face, QELposition const& point, double tolerance) {
