@@ -1,6 +1,8 @@
 // Stage one: builds the blend sheet, a separate body with the faces of all the blends.
 #pragma once
 
+#include <utility>
+
 #include "blnd/blend_attrib/blend_attribute.hpp"
 
 namespace qel {
@@ -15,6 +17,22 @@ class blend_seq;
 BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed);
 // The code of the failure that `n_failed` stands for; 0 if it stands for none.
 constexpr int failure_behind(int n_failed) { return n_failed < 0 ? -n_failed : 0; }
+
+// While it lives, a cap that was not found is such a failure, too.
+class one_ball_for_uncapped_chains {
+ public:
+  one_ball_for_uncapped_chains() : outer_(std::exchange(in_force_, true)) {}
+  one_ball_for_uncapped_chains(one_ball_for_uncapped_chains const&) = delete;
+  one_ball_for_uncapped_chains& operator=(one_ball_for_uncapped_chains const&) = delete;
+  ~one_ball_for_uncapped_chains() { in_force_ = outer_; }
+
+  static bool in_force() { return in_force_; }
+
+ private:
+  static inline bool in_force_ = false;
+
+  bool outer_;
+};
 
 // Makes one entry of a list of attributes; null, past the end of the list, stops the walk. `seq` may be null.
 sheet_faces_result process_one_blended_ent(ENTITY* att, blend_seq* seq, blend1_data& data, BODY* sheet, int index);

@@ -237,6 +237,15 @@ class one_fix {
                              [&] { fix_blends_internal(ents_, stage_, pre_process_, QELresabs); });
   }
 
+  // A ball that rolls on from the chain over an older round, across its end, may find no cap there.
+  bool may_lack_a_cap() const {
+    return tried.told.code() == TVX_CAP_COMPLEX && balls_know_where_their_chain_goes_on() && ents_.count() > 1;
+  }
+  run_record run_with_one_ball() {
+    one_ball_for_uncapped_chains const one;
+    return run_stages_with(pre_process_);
+  }
+
   bool gaps_may_be_to_blame() const {
     constexpr int undecided = -1;
     return bl_tol_hot.count() == undecided && tolerant_handling_may_help(tried.told.code()) && !is_tolerant(blank_);
@@ -327,6 +336,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},
+    {"with one ball along the chain", &one_fix::may_lack_a_cap, &one_fix::run_with_one_ball},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
     {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
     {"as if grazing a foot", &one_fix::may_graze_a_foot, &one_fix::run_as_if_grazing},

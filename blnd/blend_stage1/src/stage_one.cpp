@@ -268,7 +268,8 @@ bool forbids_envelopes(ENTITY_LIST const& atts) {
 bool entity_blend_may_overcome(int code) {
   return code == BL_SMOOTH_LATERAL ||
          (retries_follow_failed_ends() && (code == BL_CAP_COMPLEX || code == BL_MITRE_AWRY)) ||
-         (retries_follow_a_spine_lost_on_an_edge() && code == BL_ILLEGAL_SPINE_FOR_EF);
+         (retries_follow_a_spine_lost_on_an_edge() && code == BL_ILLEGAL_SPINE_FOR_EF) ||
+         (one_ball_for_uncapped_chains::in_force() && code == TVX_CAP_COMPLEX);
 }
 
 // Hands the working list back and leaves no graph behind, however the run ends.
