@@ -277,7 +277,8 @@ support_entity const* touched_support(ATTRIB_FFBLEND const* att, FACE const* fac
   bool const touched = std::ranges::any_of(match->contacts(), [](blend_int const* contact) {
     if (!edges_are_blended_in_one_piece()) return in_or_on(contact->before()) || in_or_on(contact->after());
     // Not just where the next blend along the edge begins.
-    return contact->after() == bl_cont_in && contact->next()->param() - contact->param() > QELresfit;
+    return contact->after() == bl_cont_in &&
+           (!contact->next() || contact->next()->param() - contact->param() > QELresfit);
   });
   return touched ? match : nullptr;
 }
