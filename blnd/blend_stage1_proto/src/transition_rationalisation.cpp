@@ -24,6 +24,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/entity_drawing.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 
 namespace qel {
 
@@ -321,7 +322,7 @@ class transition_table : cap_rf {
     bool const cap_begins = own.out && own.segment_ahead && own.segment_ahead->cap();
     bool const other_goes_on = b_[other_side].carries_on() && other_spring;
     if (end_ != bl_end_closed || !would_rather_cap || !cap_begins || !other_goes_on) return false;
-    if (stands_on_a_floor(side)) return false;
+    if (stands_on_a_floor(side) || comes_to_a_hole(side)) return false;
 
     blend_int* const next = other_spring->contact(end_ahead(other_side));
     blend_int const* const beside = find_matching_blend_int(next, own.contact->support(), point_curve);
@@ -337,6 +338,14 @@ class transition_table : cap_rf {
     EDGE const* const foot = entity_cast<EDGE>(b_[side].options->next->entity);
     return fillets_round_corners_rest_on_near_walls() && convex && foot && !b_[opposite(side)].on_face() &&
            blend_edge_convexity(foot) == concave_edge_class;
+  }
+
+  // A hole in the land cuts a fillet off, which goes on beyond it.
+  bool comes_to_a_hole(contact_side side) const {
+    EDGE const* const rim = entity_cast<EDGE>(b_[side].options->next->entity);
+    FACE const* const land = entity_cast<FACE>(b_[side].contact->support()->entity);
+    COEDGE const* const own = rim && land ? rim->coedge(land) : nullptr;
+    return fillets_round_corners_rest_on_near_walls() && !convex && own && is_hole_loop(own->loop());
   }
 
   // A fillet goes on round a corner where there is no room before the wall beyond, or where it is higher than its own.
