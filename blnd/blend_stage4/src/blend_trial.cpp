@@ -74,14 +74,18 @@ std::optional<seen_face> seen_from(asked_blend const& asked, asked_section const
 }
 
 // A face may end short of the section, and is then seen from one side.
-bool reaches_section(FACE const* face, QELposition point, asked_section const& at, double slack) {
+std::optional<QELposition> point_in_section(FACE const* face, QELposition point, asked_section const& at,
+                                            double slack) {
   constexpr int most_steps = 10;
   for (int step = 0; step < most_steps; ++step) {
     double const aside = dot(point - at.root, at.along);
-    if (std::abs(aside) < slack) return true;
+    if (std::abs(aside) < slack) return point;
     point = find_cls_ptto_face(point - aside * at.along, face);
   }
-  return false;
+  return std::nullopt;
+}
+bool reaches_section(FACE const* face, QELposition const& point, asked_section const& at, double slack) {
+  return point_in_section(face, point, at, slack).has_value();
 }
 
 // The ball whose path the surface is, if that is one of the radius that was asked for.
@@ -486,6 +490,23 @@ bool blend_trial::is_left_under_a_cap(double depth) const {
     }
   }
   return stands && is_made;
+}
+
+// Whether the round is there, but its ball has come to rest on something else before it got to the middle of the
+// section, as on the edge beyond a corner that bends away.
+bool blend_trial::has_rolled_on() const {
+  if (asked_.kind != asked_blend::shape::round || asked_.varies() || is_ring()) return false;
+  double const reach = place_.reach_from(at_.root), slack = alike * reach;
+  bool is_made = false, goes_on = false;
+  for (boxed_face const& near : nearest_boxes_first(asked_.body, at_.root, reach)) {
+    if (near.face->bulletin_type() != CREATE_BULLETIN) continue;
+    std::optional<seen_face> const each = seen_from(asked_, at_, near.face, slack);
+    std::optional<QELposition> const point = each ? point_in_section(near.face, each->point, at_, slack) : std::nullopt;
+    if (!point) continue;
+    std::optional<rolled_ball> const ball = ball_of(asked_, near.face->geometry()->equation(), *point);
+    if (ball) (is_ball_asked_for(*ball) ? is_made : goes_on) = true;
+  }
+  return is_made && goes_on;
 }
 
 bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) const {

@@ -85,7 +85,7 @@ class blend_trial {
   bool is_excused() const {
     return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1)) ||
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
-           is_past_a_crossing() || is_under_a_patch();
+           is_past_a_crossing() || is_under_a_patch() || has_rolled_on();
   }
   // Whether it is gone since a neighbour that has no stop has run on from that end.
   bool is_run_over_from(blend_end end) const;
@@ -101,6 +101,7 @@ class blend_trial {
   bool is_ball_asked_for(rolled_ball const& ball) const;
   // By less than a share of what the blend takes there.
   bool is_left_under_a_cap(double depth) const;
+  bool has_rolled_on() const;
   bool is_wide_round(FACE const* face, QELposition const& point, bool nearest) const;
   bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
