@@ -28,6 +28,7 @@
 #include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/annotation.hpp"
 #include "kernel/model/named_attrib.hpp"
@@ -288,8 +289,12 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage) {
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
   run_record const together = record_run([&] { fix(group); });
   if (together.result.ok()) return;
-  // Beside those of the other group, or older ones, one blend may need a way that does not suit the others.
-  if (allowance.left() && has_separate_parts(group) && fix_parts_in_turn(group, allowance, fix).result.ok()) return;
+  // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
+  // others.
+  bool const has_no_sheet = !qelorvo_boolean_errmod.owns(together.code());
+  if (has_no_sheet && allowance.left() && has_separate_parts(group) &&
+      fix_parts_in_turn(group, allowance, fix).result.ok())
+    return;
   // They may also have left a wall so low that the ball no longer rests on it where two of these meet.
   if (!allowance.left() || !can_be_divided_at_mitres(group, together)) check_outcome(together.result);
   check_outcome(fix_sequences_in_turn(group, allowance, fix).result);
