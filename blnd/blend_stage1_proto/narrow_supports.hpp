@@ -29,6 +29,11 @@ bool face_ends_aslant_beside(COEDGE const* coedge);
 // The edge at which a flat face ends across from its coedge, if it runs along that. Blends of the edges beyond may have
 // cut its ends short. The face then goes on in a corner there, which carries no ball. Null if there is none.
 COEDGE const* edge_opposite(COEDGE const* own);
+// Whether a flat wall stands on the flat face there that leans away from it. Carried on under the face, it would run
+// out towards the edges in front of it, so it cannot cut off their rounds.
+bool is_foot_of_leaning_wall(EDGE const* edge, FACE const* floor);
+// The same of the edge straight across from the middle of the coedge, which has to run along it.
+bool face_ends_at_leaning_wall(COEDGE const* coedge);
 
 // True when the proto face is to be abandoned; `replacement` is then the blend that takes over, or null.
 bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement);

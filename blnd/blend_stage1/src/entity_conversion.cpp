@@ -679,6 +679,7 @@ EDGE const* obstacle_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support
     return edge && att.convex() && blend_edge_convexity(edge) == concave_edge_class ? edge : nullptr;
   auto const ends_own_face = [&](COEDGE const* coedge) {
     return coedge->face() == att.side_face(side) && coedge != edge_opposite(side_coedge(att.blended_edge(), side)) &&
+           !is_foot_of_leaning_wall(edge, coedge->face()) &&
            (is_hole_loop(coedge->loop()) || !lies_beyond(coedge, att.blended_edge(), centre));
   };
   return edge && std::ranges::any_of(coedges_of(edge), ends_own_face) ? edge : nullptr;

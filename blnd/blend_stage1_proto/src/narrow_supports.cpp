@@ -115,6 +115,10 @@ bool is_past_edge_opposite(COEDGE const* own, bl_spring_imprint_chain const& tou
   return cross(touch - start, along).len() > cross(far->edge()->start_pos() - start, along).len() + QELresabs;
 }
 
+bool runs_along(EDGE const* far, COEDGE const* coedge) {
+  return is_linear_edge(far) && biparallel(edge_start_dir(far), edge_start_dir(coedge->edge()), QELresnor);
+}
+
 }  // namespace
 
 void bl_spring_imprint_chain::append(ATT_BL_SEG const* segment) {
@@ -176,6 +180,22 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
   return false;
 }
 
+bool is_foot_of_leaning_wall(EDGE const* edge, FACE const* floor) {
+  COEDGE const* const own = edge->coedge(floor);
+  COEDGE const* const other = own ? own->partner() : nullptr;
+  if (!other || !is_PLANE(floor->geometry()) || !is_PLANE(other->face()->geometry()) || !is_linear_edge(edge) ||
+      !rounds_pass_the_ends_of_slanting_faces() || blend_edge_convexity(edge) != concave_edge_class) {
+    return false;
+  }
+  auto const normal = [](COEDGE const* coedge) { return coedge_param_norm(coedge, coedge->param_range().mid_pt()); };
+  return dot(normal(own), normal(other)) > QELresnor;
+}
+
+bool face_ends_at_leaning_wall(COEDGE const* coedge) {
+  EDGE const* const far = is_PLANE(coedge->face()->geometry()) ? far_edge_beside(coedge, 0.5) : nullptr;
+  return far && runs_along(far, coedge) && is_foot_of_leaning_wall(far, coedge->face());
+}
+
 bool face_ends_aslant_beside(COEDGE const* coedge) {
   if (!rounds_pass_the_ends_of_slanting_faces() || !is_PLANE(coedge->face()->geometry())) return false;
   auto const is_wing = [coedge](EDGE const* far) {
@@ -184,10 +204,7 @@ bool face_ends_aslant_beside(COEDGE const* coedge) {
   EDGE const *const first = far_edge_beside(coedge, 0.1), *const last = far_edge_beside(coedge, 0.9);
   if (is_wing(first) && is_wing(last)) return is_wing(far_edge_beside(coedge, 0.5));
   if (!first || !last || first == last || is_wing(first) || is_wing(last)) return false;
-  auto const runs_along = [coedge](EDGE const* far) {
-    return is_linear_edge(far) && biparallel(edge_start_dir(far), edge_start_dir(coedge->edge()), QELresnor);
-  };
-  if (runs_along(first) || runs_along(last)) return false;
+  if (runs_along(first, coedge) || runs_along(last, coedge)) return false;
   return first->end() == last->start() || first->start() == last->end() || first->start() == last->start() ||
          first->end() == last->end();
 }

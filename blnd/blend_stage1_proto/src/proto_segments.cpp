@@ -172,8 +172,11 @@ class proto_segmenter {
   // plate is, or go on only beyond a gap, as over the teeth of a comb. The ball is then as much too big as for one that
   // is narrow everywhere.
   bool is_past_a_face_beside_edge() const {
-    if (!is_alone() || !is_ATTRIB_CONST_ROUND(att_)) return false;
-    return (is_past_face_beside_edge(left_) || is_past_face_beside_edge(right_)) && !touches_both_faces_past_edge();
+    if (!is_alone()) return false;
+    auto const is_past = [&](support_face const* support) {
+      return is_past_face_beside_edge(support) && (is_ATTRIB_CONST_ROUND(att_) || ends_at_leaning_wall(support));
+    };
+    return (is_past(left_) || is_past(right_)) && !touches_both_faces_past_edge();
   }
 
   // Chamfers that meet in a short edge run away from it aslant. The ball then comes to both of them past its end.
@@ -201,12 +204,19 @@ class proto_segmenter {
     return edges_are_blended_in_one_piece() && left.after() == bl_cont_on && right.after() == bl_cont_on;
   }
 
+  // The face may go on past the foot of a leaning wall where a blend has taken that away, as at the end of its rim.
+  bool ends_at_leaning_wall(support_face const* support) const {
+    COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
+    return convex_ && own->face() == support->face() && face_ends_at_leaning_wall(own);
+  }
+
   bool is_past_face_beside_edge(support_face const* support) const {
     curve const* const spring = support->point_curve->cur();
     if (!spring || !is_straight(spring)) return false;
     double const ends[] = {spring->foot_param(edge_->start_pos()), spring->foot_param(edge_->end_pos())};
     double const low = std::min(ends[0], ends[1]), high = std::max(ends[0], ends[1]);
     bool touches = false;
+    double const middle = 0.5 * (low + high);
     for (blend_int const* contact = support->first_int(); contact && contact->next(); contact = contact->next()) {
       blend_int const* const next = contact->next();
       if (contact->after() == bl_cont_out) {
@@ -217,7 +227,9 @@ class proto_segmenter {
       touches = true;
       double const from = std::max(contact->param(), low);
       double const to = std::min(next->param(), high);
-      if (to - from > least_touch() && !is_beyond_gap(support, *spring, {from, to})) return false;
+      if (to - from <= least_touch()) continue;
+      if ((from > middle || to < middle) && ends_at_leaning_wall(support)) continue;
+      if (!is_beyond_gap(support, *spring, {from, to})) return false;
     }
     COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
     return touches && !(own->face() == support->face() && face_ends_aslant_beside(own));
