@@ -208,6 +208,8 @@ class edge_face_search {
       });
       auto const is_far = [&](ball_candidate const& ball) { return is_beyond_axis(ball.foot.point, section_point); };
       if (!std::ranges::all_of(balls, is_far)) std::erase_if(balls, is_far);
+      auto const is_behind = [&](ball_candidate const& ball) { return is_behind_edge(ball.foot.point, section_point); };
+      if (!std::ranges::all_of(balls, is_behind)) std::erase_if(balls, is_behind);
     } else {
       std::erase_if(balls, [](ball_candidate const& ball) { return !ball.agrees; });
     }
@@ -223,6 +225,15 @@ class edge_face_search {
     ellipse const& base = as<cone>(*surface_).base;
     QELvector const outwards = section_point - base.centre;
     return dot(foot - base.centre, outwards - dot(outwards, base.normal) * base.normal) < 0.0;
+  }
+
+  // A cylinder along the edge on which the ball rests is touched on both sides of that, by two balls that are alike.
+  bool is_behind_edge(QELposition const& foot, QELposition const& section_point) const {
+    if (!is_cylinder(surface_.get())) return false;
+    ellipse const& base = as<cone>(*surface_).base;
+    QELvector const sideways = cross(base.normal, circle_.centre - base.centre);
+    double const side = dot(foot - base.centre, sideways), own_side = dot(section_point - base.centre, sideways);
+    return side * own_side < 0.0 && std::min(std::fabs(side), std::fabs(own_side)) > QELresfit * sideways.len();
   }
 
   FACE* face_;
