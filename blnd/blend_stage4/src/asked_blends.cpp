@@ -358,6 +358,18 @@ bool is_in_place_elsewhere(std::vector<asked_blend> const& request, changed_face
   });
 }
 
+// On a part that is alike on both sides, another blend may come just to the middle, and both end there.
+bool is_made_beside_the_middle(std::vector<asked_blend> const& request, changed_faces const& changed,
+                               asked_blend const& asked) {
+  return std::ranges::any_of(std::array{0.499, 0.501}, [&](double share) {
+    std::optional<asked_section> const at = section_of(asked, asked.blend_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+    if (!place) return false;
+    blend_trial const trial(request, changed, asked, *at, *place);
+    return trial.is_in_place() || trial.is_excused();
+  });
+}
+
 void reject_unless_made_at(double share, std::vector<asked_blend> const& request, changed_faces const& changed,
                            asked_blend const& asked) {
   if (asked.blend_range.empty()) return;
@@ -371,7 +383,8 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   if (trial && trial->is_in_place() && (in_the_middle || !trial->is_notched())) return;
   bool const has_no_place = at && !place && asked.kind == asked_blend::shape::round && !asked.varies();
   bool const is_missing = in_the_middle && trial && !trial->is_excused() &&
-                          !(is_ring(asked) && is_in_place_elsewhere(request, changed, asked));
+                          !(is_ring(asked) ? is_in_place_elsewhere(request, changed, asked)
+                                           : is_made_beside_the_middle(request, changed, asked));
   if (is_left_sharp(asked, root) || is_missing ||
       (in_the_middle && has_no_place &&
        (is_left_out(changed, asked, *at) || (request.size() == 1 && ends_in_ridge(changed, asked, *at)))))
