@@ -290,9 +290,9 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage) {
   run_record const together = record_run([&] { fix(group); });
   if (together.result.ok()) return;
   // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
-  // others.
+  // others. Those that would cross are in each other's way instead.
   bool const has_no_sheet = !qelorvo_boolean_errmod.owns(together.code());
-  if (has_no_sheet && allowance.left() && has_separate_parts(group) &&
+  if (has_no_sheet && allowance.left() && has_separate_parts(group) && !has_crossing_parts(group) &&
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
   // They may also have left a wall so low that the ball no longer rests on it where two of these meet.
