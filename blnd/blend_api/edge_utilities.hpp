@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/opt_ref.hpp"
 
@@ -15,13 +14,6 @@ class ENTITY_LIST;
 
 // Whether listed blends of different convexity meet at a vertex that no vertex blend will close. Lists such vertices.
 bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices = NULL_REF);
-
-// While one of these lives, no vertex blend will close a vertex where rounds of both convexities meet. The later ones
-// roll round the earlier ones there, which leaves the same faces if all are as wide.
-class corners_made_in_turn : public counted_scope<corners_made_in_turn> {};
-// While one of these lives, that is not tried. Where networks change places, an earlier one may be what is in the way
-// of a corner, and the volume would jump from the size on that needs it.
-class corners_stay_patched : public counted_scope<corners_stay_patched> {};
 
 // Whether the blends of the edges are of one kind and as wide as each other.
 bool have_one_size(ENTITY_LIST const& ents);

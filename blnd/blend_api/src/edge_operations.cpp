@@ -423,7 +423,6 @@ class edge_call {
     rest_.emplace(tried.allowance);
     ENTITY_LIST reversed = edges_;
     reversed.reverse();
-    corners_stay_patched const as_usual;
     run_record const made = run_exactly([&] { return run_in_turn(reversed); });
     if (made.result.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
     return made;

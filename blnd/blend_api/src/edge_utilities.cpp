@@ -47,8 +47,7 @@ bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
     if (reference == other_edge_class) reference = kind;
     mixed |= kind != other_edge_class && kind != reference;
   }
-  if (!mixed || (chamfers > 0 && rounds > 0)) return false;
-  if (rounds == edges.size()) return corners_made_in_turn::any();
+  if (!mixed || (chamfers > 0 && rounds > 0) || rounds == edges.size()) return false;
   return chamfers < edges.size() || !any_valence || !find<ATTRIB_BLEND>(vertex);
 }
 

@@ -167,15 +167,6 @@ bool walls_bend_slightly(ENTITY_LIST const& entities) {
   });
 }
 
-// Whether the face goes over smoothly into a curved one.
-bool ends_at_round(FACE const* face) {
-  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
-    FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
-    return beyond && beyond != face && !is_PLANE(beyond->geometry()) &&
-           blend_edge_convexity(coedge->edge()) == smooth_edge_class;
-  });
-}
-
 // Marked blends of one body, which can be made in the ways listed below.
 class marked_blends {
  public:
@@ -239,25 +230,6 @@ class marked_blends {
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;
-    return run_all();
-  }
-
-  // A corner where both convexities meet has a patch from one wall to the next. Where an older round has left a wall so
-  // low that the ball leaves it beside the corner, only one that rolls round the corner gets past that.
-  bool have_corners_below_rounds() const {
-    if (!convexities_keep_their_order() || !blend_mix_convexity.on() || corners_stay_patched::any()) return false;
-    if (!have_one_size(entities_)) return false;
-    ENTITY_LIST usual, all;
-    edges_mix_blends(entities_, usual);
-    corners_made_in_turn const rolled;
-    edges_mix_blends(entities_, all);
-    return std::ranges::any_of(all, [&](ENTITY const* corner) {
-      return !usual.contains(corner) &&
-             std::ranges::any_of(faces_around(static_cast<VERTEX const*>(corner)), ends_at_round);
-    });
-  }
-  run_record run_corners_in_turn() {
-    corners_made_in_turn const rolled;
     return run_all();
   }
 
@@ -660,7 +632,6 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"sequence by sequence", &marked_blends::have_missed_mitres, &marked_blends::run_sequences_in_turn},
     {"with mitres in round corners", &marked_blends::outgrow_the_land_in_corners,
      &marked_blends::run_with_sharp_corners},
-    {"with corners made in turn", &marked_blends::have_corners_below_rounds, &marked_blends::run_corners_in_turn},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
