@@ -33,7 +33,6 @@
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
-#include "blnd/blend_stage1/unmade_rounds.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
@@ -178,7 +177,6 @@ class marked_blends {
 
   run_record run_as_asked() {
     run_record made;
-    unmade_rounds::any_made();
     run_record const kept = record_run([&] {
       made = run_all();
       check_outcome(made.result);
@@ -186,7 +184,6 @@ class marked_blends {
       if (is_in_parts_) bl_sys_error(BL_UNFIN_SHEET);
     });
     if (is_in_parts_) made.result = kept.result;
-    has_unmade_rounds_ = unmade_rounds::any_made();
     // Nothing ends in a vertex that was marked, or the faces are tangent along an edge. The other ways might merely
     // pass over that.
     made.is_final = made.code() == BL_EMPTY_SHEET || (made.code() == BL_SMOOTH_EDGE && has_smooth_edge());
@@ -262,12 +259,6 @@ class marked_blends {
   run_record run_with_sharp_corners() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
     return attempt([&] { chamfer_tight_corners(body_, entities_, corner_radii::any, fix_part); });
-  }
-
-  bool left_rounds_unmade() const { return has_unmade_rounds_; }
-  run_record run_with_all_rounds() {
-    unmade_rounds const none;
-    return run_all();
   }
 
   bool take_a_plain_wedge() const {
@@ -596,7 +587,6 @@ class marked_blends {
   asked_blends const asked_{entities_};
   ENTITY_LIST const low_walls_ = low_walls_ending(entities_);
   bool is_in_parts_ = false;
-  bool has_unmade_rounds_ = false;
 };
 
 constexpr way<marked_blends> ways_to_blend[] = {
@@ -622,7 +612,6 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"into the bottom of a hole", &marked_blends::cut_into_a_hole, &marked_blends::run_into_holes},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
     {"past whole ends", &marked_blends::outgrow_a_corner, &marked_blends::run_past_whole_ends},
-    {"with a ball for each edge", &marked_blends::left_rounds_unmade, &marked_blends::run_with_all_rounds},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
