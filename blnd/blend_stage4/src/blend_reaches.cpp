@@ -215,8 +215,7 @@ std::optional<bool> was_on_face(asked_blend const& asked, QELposition const& poi
 }
 
 // Whether the edge lies on the same line or circle as the blended one, or on a line beside that, with nothing between.
-bool is_across_a_gap(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge,
-                     std::vector<EDGE const*> const& lost) {
+bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDGE const*> const& lost) {
   curve const& path = asked.path->equation();
   std::optional<QELvector> const beside = offset_beyond_an_end(asked, edge);
   QELvector const offset = beside.value_or(QELvector(0.0, 0.0, 0.0));
@@ -235,10 +234,7 @@ bool is_across_a_gap(std::vector<asked_blend> const& request, asked_blend const&
     }
   }
   auto const passes = [&](EDGE const* other) { return closest_point_on_edge(other, between).distance < QELresfit; };
-  // Another blend may have taken what was between, as that of what stands there.
-  auto const takes = [&](asked_blend const& other) { return &other != &asked && may_reach(other, between, 1.0); };
-  if (least < QELresfit || is_on_body(asked.body, between, QELresfit) || std::ranges::any_of(lost, passes) ||
-      std::ranges::any_of(request, takes))
+  if (least < QELresfit || is_on_body(asked.body, between, QELresfit) || std::ranges::any_of(lost, passes))
     return false;
   if (offset.len() < QELresfit) return is_parallel;
   std::optional<bool> const was_there = was_on_face(asked, between, normalise(offset), lost);
@@ -348,8 +344,7 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     }
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
-      return may_not_run_on &&
-             (is_across_a_gap(request, asked, edge, lost) || passes_a_corner(request, asked, edge, lost)) &&
+      return may_not_run_on && (is_across_a_gap(asked, edge, lost) || passes_a_corner(request, asked, edge, lost)) &&
              !begins_as_before(asked, edge);
     };
     if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
