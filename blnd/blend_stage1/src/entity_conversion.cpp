@@ -818,19 +818,6 @@ bool is_close_to_an_end(ATTRIB_FFBLEND& att, double t) {
   return share <= close || share >= 1.0 - close;
 }
 
-// Whether these are the two edges at an end of the blended one. Close by, a wide ball rests on them, but beside the
-// rest of the edge it may rest on others.
-bool lead_away_from_an_end(ATTRIB_FFBLEND const& att, ENTITY const* first, ENTITY const* second) {
-  EDGE const* const blended = att.blended_edge();
-  if (first == second || !blended || blended->closed()) return false;
-  return std::ranges::any_of(vertices_of(blended), [&](VERTEX const* vertex) {
-    return std::ranges::all_of(std::array{first, second}, [&](ENTITY const* support) {
-      EDGE const* const edge = entity_cast<EDGE const>(support);
-      return edge && (edge->start() == vertex || edge->end() == vertex);
-    });
-  });
-}
-
 // Places on an open edge, each across from the far corner of a face beside it.
 std::vector<double> params_at_far_corners(ATTRIB_FFBLEND& att) {
   constexpr double aside = 1e-3;  // Of the way to the middle: the corner itself lies on two edges.
@@ -976,15 +963,7 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   }
   std::ranges::stable_partition(params, [&](double t) { return !is_close_to_an_end(*this, t); });
   first = second = nullptr;
-  left_and_right<ENTITY*> at_an_end;
-  QELposition centre_there;
-  for (std::size_t i = 0; i < params.size() && first == second; ++i) {
-    find_ee_ents(params[i], first, second, centre);
-    if (!sections_close_to_an_end_come_last() || !lead_away_from_an_end(*this, first, second)) continue;
-    if (!at_an_end.left) at_an_end = {first, second}, centre_there = centre;
-    first = second = nullptr;
-  }
-  if (first == second && at_an_end.left) first = at_an_end.left, second = at_an_end.right, centre = centre_there;
+  for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
   // A ball that rests on two edges there may still touch a face where that reaches farther.
   auto const are_edges = [](ENTITY const* one, ENTITY const* other) {
     return one != other && is_EDGE(one) && is_EDGE(other);
