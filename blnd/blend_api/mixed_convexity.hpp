@@ -18,6 +18,10 @@ class other_convexity_first : public counted_scope<other_convexity_first> {};
 // the corner stays sharp.
 class used_up_edges_allowed : public counted_scope<used_up_edges_allowed> {};
 
+// While one of these lives, convex and concave blends are parted wherever they meet, also where a corner needs them
+// all.
+class all_corners_parted : public counted_scope<all_corners_parted> {};
+
 // While one of these lives, the blends are listed from the last to the first. The convexity that goes first is still
 // that of the usual list.
 class blends_listed_backwards : public counted_scope<blends_listed_backwards> {};

@@ -25,6 +25,8 @@ struct run_record {
   bool mitres_missed = false;
   // Blends of one convexity have used up an edge that was to be blended after them, and left its corner sharp.
   bool edges_used_up = false;
+  // Convex and concave blends were kept together for a corner that needs them all.
+  bool corners_kept_whole = false;
   // Where no patch was found for a vertex, nobody had tried whether the sections there leave room for one.
   bool sections_untried = false;
 

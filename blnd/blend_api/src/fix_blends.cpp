@@ -68,6 +68,15 @@ void fix_lone_vertices(ENTITY_LIST const& blended) {
   if (!vertices.empty()) fix_blends(vertices, stage);
 }
 
+void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
+  retry_allowance const allowance;
+  run_record const made = record_run([&] { fix_mix_blends(blended, stage); });
+  if (made.result.ok()) return;
+  if (!made.corners_kept_whole || !allowance.left()) check_outcome(made.result);
+  all_corners_parted const apart;
+  fix_mix_blends(blended, stage);
+}
+
 void fix_together(ENTITY_LIST& blended) {
   int stage = 0;
   if (blend_mix_convexity.on()) {
@@ -77,7 +86,7 @@ void fix_together(ENTITY_LIST& blended) {
     orient_sheets(edges, turned);
     mark_blend_vertices(edges, blended);
     if (edges_mix_blends(edges)) {
-      fix_mix_blends(blended, stage);
+      fix_both_convexities(blended, stage);
       return fix_lone_vertices(blended);
     }
   }

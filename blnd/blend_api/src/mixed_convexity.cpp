@@ -210,7 +210,9 @@ ENTITY_LIST network_of(EDGE* edge, ENTITY_LIST const* parted) {
       if (parted->contains(vertex) || stops_short_of(vertex, member)) continue;
       for (EDGE* other : edges_around(vertex)) {
         bool const meets = find<ATTRIB_BLEND>(other) && !network.contains(other) && !stops_short_of(vertex, other);
-        if (meets) network.add(network_of(other, nullptr));
+        if (!meets) continue;
+        network.add(network_of(other, nullptr));
+        note_in_record(&run_record::corners_kept_whole);
       }
     }
   }
@@ -493,12 +495,12 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     ENTITY_LIST const all_corners = corners;
     ENTITY_LIST const* parted = nullptr;
     if (convexities_keep_their_order()) {
-      std::vector<corner_order> orders = orders_at(corners, &all_corners);
+      if (!all_corners_parted::any()) parted = &all_corners;
+      std::vector<corner_order> orders = orders_at(corners, parted);
       auto const is_torn = [](corner_order const& order) { return have_common(order.first, order.later); };
-      if (std::ranges::any_of(orders, is_torn)) {
-        orders = orders_at(corners, nullptr);
-      } else {
-        parted = &all_corners;
+      if (parted && std::ranges::any_of(orders, is_torn)) {
+        parted = nullptr;
+        orders = orders_at(corners, parted);
       }
       ENTITY_LIST const ahead = edges_to_go_ahead(orders);
       more_to_come = !ahead.empty();
