@@ -308,6 +308,7 @@ void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<vo
   struct neck {
     disc_rim one, other;
     bool is_convex;
+    int notches;
   };
   std::vector<neck> necks;
   ENTITY_LIST known;
@@ -328,15 +329,21 @@ void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<vo
       // Above a low wall, the blends are others.
       auto const is_low = [&](disc_rim const& rim) { return height < rim.on_wall.b - QELresabs; };
       if (beside.size() != 2 || std::ranges::any_of(beside, is_low)) continue;
-      bool const is_new = std::ranges::none_of(necks, [&](neck const& each) {
+      auto const seen = std::ranges::find_if(necks, [&](neck const& each) {
         return std::ranges::all_of(
             beside, [&](disc_rim const& rim) { return are_same(rim, each.one) || are_same(rim, each.other); });
       });
-      if (is_new) necks.push_back({beside.front(), beside.back(), is_convex});
+      if (seen == necks.end()) {
+        necks.push_back({beside.front(), beside.back(), is_convex, 1});
+      } else {
+        ++seen->notches;
+      }
     }
   }
   blend();
   for (neck const& each : necks) {
+    // Beyond a single notch, as at the end of two slots side by side, the discs are open to each other.
+    if (each.notches < 2) continue;
     BODY* const both = make_ring(each.one, body);
     check_outcome(api_intersect(make_ring(each.other, body), both));
     if (both->lump()) check_outcome(each.is_convex ? api_subtract(both, body) : api_unite(both, body));
