@@ -44,8 +44,8 @@ inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0
 // A ball that rests on two edges may roll on from one to a face even where the other has ended. Before, it was capped.
 inline bool balls_roll_on_past_the_end_of_an_edge() { return version_at_least(17, 0, 0); }
 
-// A ball that gets stuck is not given up, since something may cut the blend off before that. Before, it was.
-inline bool balls_may_get_stuck() { return version_at_least(17, 0, 0); }
+// A ball that gets stuck on its edges is given up only if it has not rolled on to a face before that. Before, always.
+inline bool balls_may_get_stuck_after_they_have_rolled_on() { return version_at_least(17, 0, 0); }
 
 // Of the balls that meet at corners, some may have come to rest on other edges while the others still touch a face.
 // Before, all of them had to fail for that.

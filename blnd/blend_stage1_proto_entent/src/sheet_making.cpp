@@ -60,7 +60,7 @@ void annotate(ATT_BL_ENT const* att, FACE* face) {
 // Whether the ball gets stuck while both its contacts are well inside their supports. What cuts the blend off before
 // that may still close it, as the slanting face above a gusset's foot does.
 bool stops_in_mid_air(ATT_BL_ENT const& att, blend_end end) {
-  if (balls_may_get_stuck() || att.geometry()->period() > 0.0) return false;
+  if (balls_may_get_stuck_after_they_have_rolled_on() || att.geometry()->period() > 0.0) return false;
   for (support_entity* support = att.support_chain(); support; support = support->next()) {
     blend_int const* const last = support->first_int(end == at_end);
     if (!last || last->boundary()) return false;
