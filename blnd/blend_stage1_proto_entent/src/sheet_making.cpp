@@ -57,14 +57,18 @@ void annotate(ATT_BL_ENT const* att, FACE* face) {
   for (ENTITY* support : att->supports()) annotation->add_support(support);
 }
 
-// Whether the ball gets stuck while both its contacts are well inside their supports. What cuts the blend off before
-// that may still close it, as the slanting face above a gusset's foot does.
+// Whether the ball gets stuck while both its contacts are well inside their supports. Nothing can close the blend
+// there.
 bool stops_in_mid_air(ATT_BL_ENT const& att, blend_end end) {
-  if (balls_may_get_stuck_after_they_have_rolled_on() || att.geometry()->period() > 0.0) return false;
+  if (att.geometry()->period() > 0.0) return false;
   for (support_entity* support = att.support_chain(); support; support = support->next()) {
     blend_int const* const last = support->first_int(end == at_end);
     if (!last || last->boundary()) return false;
     if ((end == at_end ? last->global_before() : last->global_after()) == bl_cont_out) return false;
+    // Nor does it matter where the ball has rolled on before that.
+    blend_int const* const inner = end == at_end ? last->prev() : last->next();
+    bool const has_left = inner && (end == at_end ? inner->after() : inner->before()) == bl_cont_out;
+    if (has_left && balls_may_get_stuck_after_they_have_rolled_on()) return false;
   }
   return true;
 }
