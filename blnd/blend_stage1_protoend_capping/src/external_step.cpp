@@ -123,6 +123,13 @@ std::vector<COEDGE*> fan_beyond(face_face_int const& crossing, blend_end end) {
   return fan;
 }
 
+// A cap that came back into the surface on which it set out would run along the blend there and not cross it.
+bool lie_in_one_surface(FACE const* first, FACE const* second) {
+  if (!first || !first->geometry() || !second->geometry()) return false;
+  surface const &own = first->geometry()->equation(), &other = second->geometry()->equation();
+  return same_surfaces(own, false, other, false) || same_surfaces(own, true, other, false);
+}
+
 bool may_turn_onto(COEDGE const* turn, external_cap_state const* state, COEDGE const* next_outer) {
   FACE const* const face = turn->face();
   if (face == blank_face_of(next_outer->partner()) || face == state->face2()) return false;
@@ -134,7 +141,9 @@ bool may_turn_onto(COEDGE const* turn, external_cap_state const* state, COEDGE c
   }
   COEDGE const* const coincident = find_cap_att(next_outer)->coi_coedge();
   if (coincident && coincident->edge() == turn->edge()) return false;
-  return !any_from(state, [face](external_cap_state const* earlier) { return earlier->face1() == face; });
+  return !any_from(state, [face](external_cap_state const* earlier) {
+    return earlier->face1() == face || lie_in_one_surface(earlier->face1(), face);
+  });
 }
 
 std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* next_outer) {
