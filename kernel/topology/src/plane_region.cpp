@@ -56,7 +56,8 @@ void plane_region::add(COEDGE const* coedge) {
     known_ = !on_line || beyond;
     return;
   }
-  known_ = CUR_is_ellipse(path) && as<ellipse>(path).circular();
+  // A short tolerant edge may be an arc that merely leaves the plane.
+  known_ = CUR_is_ellipse(path) && as<ellipse>(path).circular() && biparallel(as<ellipse>(path).normal, up_);
   if (!known_) return;
   auto const& circle = as<ellipse>(path);
   double const radius = circle.major_axis_length(), off = seen_from_point(circle.centre).len();
