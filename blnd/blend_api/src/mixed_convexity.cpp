@@ -526,8 +526,8 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
     reject_corners_left(made_first, new_edges);
-    reject_used_up_edges(awaited, new_edges);
     carry_base_group_over(body, new_edges);
+    reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
   if (!more_to_come || !fix_remaining_networks(body, log, stage)) make_the_rest(body, {}, stage);
