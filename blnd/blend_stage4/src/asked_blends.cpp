@@ -37,6 +37,7 @@ namespace {
 struct asked_ends {
   start_and_end<double> setbacks;
   start_and_end<double> stop_angles;
+  start_and_end<double> skews;
 };
 
 template <class Blend>
@@ -47,6 +48,7 @@ asked_ends ends_of(EDGE const* edge, Blend const& blend) {
     ATTRIB_VBLEND const* const patch = find<ATTRIB_VBLEND>(vertex);
     double const stop_angle = edge->start() == edge->end() ? 0.0 : blend.end_data(end).stop_angle;
     ends.stop_angles[end] = stop_angle;
+    if (blend.end_data(end).setback_diff_set) ends.skews[end] = blend.end_data(end).setback_diff;
     bool const makes_room = stop_angle != 0.0 || (patch && !patch->bi_blend()) || find<ATTRIB_CONC_BLEND>(vertex);
     if (makes_room) ends.setbacks[end] = blend.setback_at(end);
   }
@@ -56,9 +58,13 @@ asked_ends ends_of(EDGE const* edge, Blend const& blend) {
 void take_ends(asked_blend& asked, EDGE const* edge, asked_ends const& ends) {
   asked.edge_range = asked.blend_range = edge->curve_range();
   asked.stop_angles = ends.stop_angles;
+  asked.skews = ends.skews;
   if (ends.setbacks.start <= QELresabs && ends.setbacks.end <= QELresabs) return;
   bool const reversed = edge->sense() == REVERSED;
-  if (reversed) std::swap(asked.stop_angles.start, asked.stop_angles.end);
+  if (reversed) {
+    std::swap(asked.stop_angles.start, asked.stop_angles.end);
+    std::swap(asked.skews.start, asked.skews.end);
+  }
   curve const& path = asked.path->equation();
   double const from =
       end_of_setback(path, asked.edge_range.start_pt(), reversed ? ends.setbacks.end : ends.setbacks.start);
@@ -232,16 +238,19 @@ void reject(QELposition const& where) { bl_sys_error(BL_UNFIN_SHEET, nullptr, nu
 constexpr double square = 90.0;
 constexpr double at_vertex = 180.0;  // The blend runs out to it.
 
-// The wall at a stop rises from the contacts. Below a right angle it leans over what the blend leaves of the edge.
-double overhang_at_stop(asked_blend const& asked, blend_end end) {
+// The wall at a stop rises from the contacts. Below a right angle it leans over what the blend leaves of the edge, and
+// does so farther along that where it runs askew. Where the radius varies, this is the most.
+double overhang_at_stop(asked_blend asked, blend_end end) {
   double const angle = asked.stop_angles[end];
   if (angle >= square) return 0.0;
+  if (asked.varies()) asked.sizes = {asked.largest_radius, asked.largest_radius};
   double const t = end == at_start ? asked.blend_range.start_pt() : asked.blend_range.end_pt();
   std::optional<asked_section> const at = section_of(asked, t);
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-  return place ? distance(at->root, interpolate(0.5, place->contacts.left, place->contacts.right)) /
-                     std::tan(angle * QEL_PI / 180.0)
-               : std::numeric_limits<double>::infinity();
+  if (!place) return std::numeric_limits<double>::infinity();
+  auto const& [left, right] = place->contacts;
+  double const askew = std::hypot(1.0, asked.skews[end] / distance(left, right));
+  return askew * distance(at->root, interpolate(0.5, left, right)) / std::tan(angle * QEL_PI / 180.0);
 }
 
 // Other blends may take a part of what the stop leaves.

@@ -39,6 +39,7 @@ struct asked_blend {
   QELinterval edge_range;             // in the parameter of the path
   QELinterval blend_range;            // the same without what the blend leaves to a patch or a stop
   start_and_end<double> stop_angles;  // in degrees; 0 without a stop
+  start_and_end<double> skews;        // how much farther the stop is on one side than on the other
   left_and_right<SURFACE const*> supports;
   // Whether `along x normal of the surface` is the direction from the edge into the face, rather than its opposite.
   left_and_right<bool> turned;
