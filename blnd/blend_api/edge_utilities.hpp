@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/opt_ref.hpp"
 
@@ -20,6 +21,9 @@ bool have_one_size(ENTITY_LIST const& ents);
 
 // Given as a setback, this leaves those of the edges alone and chooses the bulge: flat between chamfers, else natural.
 inline constexpr double automatic_setback = -1.0;
+
+// While one of these lives, all bulges that are chosen so are flat.
+class flat_patches : public counted_scope<flat_patches> {};
 
 // Sets a vertex blend, unless there is one, where three or more edges meet and all are marked and listed. Lists those
 // vertices; the two lists may be one.

@@ -58,6 +58,10 @@ inline bool sections_close_to_an_end_come_last() { return version_at_least(17, 0
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 
+// A patch between blends of different kinds is made flat where one that bulges would cut into the faces beside it.
+// Before, such blends were refused.
+inline bool patches_may_be_flat() { return version_at_least(17, 0, 0); }
+
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 

@@ -106,7 +106,7 @@ void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices,
       std::erase_if(fan, [](COEDGE const* coedge) { return parts_nothing(coedge->edge()); });
     }
     if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;
-    if (setback == automatic_setback) bulge = std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
+    if (setback == automatic_setback) bulge = flat_patches::any() || std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
     if (!find<ATTRIB_BLEND>(vertex)) {
       check_outcome(api_set_vblend(vertex, bulge, setback));
       if (std::ranges::all_of(fan, concurrent)) {

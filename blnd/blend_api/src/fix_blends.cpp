@@ -291,6 +291,14 @@ class marked_blends {
     return made;
   }
 
+  bool have_bulging_patches() const {
+    return patches_may_be_flat() && tried.told.code() == BL_BLEND_FACES_INTSECT && entities_.iteration_count() > 2;
+  }
+  run_record run_with_flat_patches() {
+    flat_patches const flat;
+    return run_all();
+  }
+
   // A feature in the strip that a blend replaces is not found from its springs. An older blend may be one, and then the
   // new ones do not reach each other.
   bool contradict_the_body() const {
@@ -616,6 +624,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
+    {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
      keeps_the_error, at_any_cost},
     {"into the bottom of a hole", &marked_blends::cut_into_a_hole, &marked_blends::run_into_holes},
