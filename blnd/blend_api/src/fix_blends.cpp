@@ -435,7 +435,8 @@ class marked_blends {
 
   // Otherwise the ball would rest on the bottom of the notch, all along.
   bool may_fill_up_to_notched_edge() const {
-    return may_reshape_ && is_solid_body(body_) && blends_rest_beside_notches() && fills_up_to_notched_edge(entities_);
+    return may_reshape_ && is_solid_body(body_) && blends_rest_beside_notches() &&
+           (fills_up_to_notched_edge(entities_) || fills_up_to_sloping_edge(entities_));
   }
   run_record run_past_notches() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };

@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -105,6 +106,41 @@ std::vector<notch> notches_beyond(ENTITY_LIST const& blended, bool convex = true
   return found;
 }
 
+// What a slope has taken off an upright wall, between an end of its foot and its highest place.
+std::optional<notch> slope_above(COEDGE const* foot, blend_end end, double radius) {
+  constexpr double beyond = 0.1;  // The slope goes on a little past the end of the fillet.
+  COEDGE const* const slope = end == at_start ? foot->previous() : foot->next();
+  if (!is_linear_edge(slope->edge()) || blend_edge_convexity(slope->edge()) != convex_edge_class) return std::nullopt;
+  QELposition const bottom = (end == at_start ? slope->end() : slope->start())->position();
+  QELposition const top = (end == at_start ? slope->start() : slope->end())->position();
+  QELunit_vector const onwards = end == at_start ? -coedge_start_dir(foot) : coedge_end_dir(foot);
+  QELvector const rise = perpendicular_part(top - bottom, onwards);
+  auto const is_below_top = [&](COEDGE const* each) {
+    return is_linear_edge(each->edge()) && dot(each->start()->position() - top, rise) < QELresabs * rise.len();
+  };
+  bool const is_upright = std::fabs(dot(coedge_mid_norm(foot), coedge_mid_norm(foot->partner()))) < QELresnor;
+  if (!is_upright || radius < rise.len() || dot(bottom - top, onwards) < QELresfit ||
+      !std::ranges::all_of(coedges_of(foot->loop()), is_below_top))
+    return std::nullopt;
+  std::vector<QELposition> const outline{top, bottom + beyond * (bottom - top)};
+  return notch{top, bottom + rise, -(1.0 + beyond) * rise, -coedge_mid_norm(foot), outline, /*is_convex=*/true};
+}
+
+std::vector<notch> slopes_above(ENTITY_LIST const& blended) {
+  std::vector<notch> found;
+  EDGE const* const edge = lone_straight_edge(blended, /*convex=*/false);
+  if (!edge) return found;
+  for (blend_side const side : {left_side, right_side}) {
+    COEDGE const* const foot = side_coedge(edge, side);
+    if (!is_PLANE(foot->face()->geometry())) continue;
+    for (blend_end const end : {at_start, at_end}) {
+      if (std::optional<notch> const slope = slope_above(foot, end, find<ATTRIB_CONST_ROUND>(edge)->radius()))
+        found.push_back(*slope);
+    }
+  }
+  return found;
+}
+
 BODY* make_filler(notch const& gap, double depth, BODY const* body) {
   std::vector<QELposition> corners;
   for (QELposition const& end : {gap.from, gap.to}) {
@@ -138,6 +174,8 @@ bool fills_up_to_notched_edge(ENTITY_LIST const& blended) {
   return !notches.empty() && std::ranges::all_of(notches, &notch::is_convex);
 }
 
+bool fills_up_to_sloping_edge(ENTITY_LIST const& blended) { return !slopes_above(blended).empty(); }
+
 void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   double const radius = find<ATTRIB_CONST_ROUND>(blended.first())->radius();
@@ -146,7 +184,8 @@ void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
   };
   if (std::vector<notch> const notches = notches_beyond(blended); !notches.empty())
     return fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) { fill(notches, copy); });
-  std::vector<notch> const notches = notches_beyond(blended, /*convex=*/false);
+  std::vector<notch> notches = notches_beyond(blended, /*convex=*/false);
+  if (notches.empty()) notches = slopes_above(blended);
   auto const trim = [&](BODY* added) {
     for (notch const& gap : notches) check_outcome(api_subtract(make_front(gap, radius, body), added));
   };
