@@ -1037,6 +1037,10 @@ inline bool caps_pass_corners_that_reach_them() { return version_at_least(17, 0,
 // them.
 inline bool caps_meet_alike_at_both_ends() { return version_at_least(17, 0, 0); }
 
+// Where a cap turns from one face to the next, that corner may lie on the next blend, if the cap comes back from there.
+// Before, another cap was taken, which could leave a part of the edge sharp.
+inline bool caps_may_pass_the_next_blend() { return version_at_least(17, 0, 0); }
+
 // When faces are searched a second time, a cap has to start from what the first search built.
 inline bool second_searches_start_from_the_first() { return version_at_least(15, 0, 0); }
 

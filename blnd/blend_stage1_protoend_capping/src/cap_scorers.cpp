@@ -30,7 +30,13 @@ namespace qel {
 
 namespace {
 
-// The first run of a cap's coedges across one blend face. The cap sets out at `first`, and comes back at `last`.
+bool are_joined(FACE const* face, FACE const* other) {
+  return std::ranges::any_of(
+      coedges_of(face), [&](COEDGE const* coedge) { return coedge->partner() && coedge->partner()->face() == other; });
+}
+
+// The first run of a cap's coedges across one blend face. The cap sets out at `first`, and comes back at `last`. In
+// between it may pass a corner of the next blend.
 struct run_across_face {
   ATT_CAP_INFO const* first = nullptr;
   ATT_CAP_INFO const* last = nullptr;
@@ -40,8 +46,8 @@ struct run_across_face {
   run_across_face(ENTITY_LIST const& tool_coedges, FACE const* face) {
     bool left = false;
     for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
-      if (cap_face_of(coedge) != face) {
-        left = true;
+      if (FACE const* const crossed = cap_face_of(coedge); crossed != face) {
+        left = left || !caps_may_pass_the_next_blend() || !crossed || !are_joined(face, crossed);
       } else if (left) {
         met_again = true;
         return;
