@@ -360,14 +360,24 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
 
 constexpr std::array along_an_edge{0.0, 0.25, 0.5, 0.75, 1.0};
 
-// The boundaries of the faces that have come with the blends. Others may be new as parts of an old one.
+// The boundaries of the faces that have come with the blends. Others may be new as parts of an old one, even with a
+// copy of its surface.
 std::vector<EDGE const*> edges_of_new_faces() {
-  std::vector<EDGE const*> edges;
+  std::vector<FACE const*> made, old;
   for (ENTITY const* entity : entities_changed_in_board()) {
     FACE const* const face = entity_cast<FACE>(entity);
-    if (!face || !face->loop() || !face->geometry() || face->bulletin_type() != CREATE_BULLETIN ||
-        face->geometry()->bulletin_type() != CREATE_BULLETIN)
-      continue;
+    if (!face || !face->loop() || !face->geometry()) continue;
+    bool const is_new =
+        face->bulletin_type() == CREATE_BULLETIN && face->geometry()->bulletin_type() == CREATE_BULLETIN;
+    (is_new ? made : old).push_back(face);
+  }
+  std::vector<EDGE const*> edges;
+  for (FACE const* face : made) {
+    auto const is_whole = [&](FACE const* other) {
+      return same_surfaces(face->geometry()->equation(), face->sense() == REVERSED, other->geometry()->equation(),
+                           other->sense() == REVERSED);
+    };
+    if (std::ranges::any_of(old, is_whole)) continue;
     for (EDGE const* edge : edges_of(face)) {
       if (edge->geometry()) edges.push_back(edge);
     }
