@@ -2,6 +2,7 @@
 
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/graph_queries.hpp"
+#include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/vertex_setters.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -47,7 +48,8 @@ bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
     if (reference == other_edge_class) reference = kind;
     mixed |= kind != other_edge_class && kind != reference;
   }
-  if (!mixed || (chamfers > 0 && rounds > 0) || rounds == edges.size()) return false;
+  if (!mixed || (chamfers > 0 && rounds > 0)) return false;
+  if (rounds == edges.size()) return all_corners_parted::any();
   return chamfers < edges.size() || !any_valence || !find<ATTRIB_BLEND>(vertex);
 }
 

@@ -29,6 +29,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_fix/ways.hpp"
@@ -77,6 +78,32 @@ void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
   fix_mix_blends(blended, stage);
 }
 
+// Whether a setback was asked for at a corner.
+bool is_set_back(VERTEX const* corner) {
+  return std::ranges::any_of(edges_around(corner), [&](EDGE const* edge) {
+    ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(edge);
+    return blend && blend->setback_at(edge->start() == corner ? at_start : at_end) > QELresabs;
+  });
+}
+
+// A patch joins all rounds of a corner at once, but none that has to give way to a ball on other faces. If that fails,
+// the convexities are parted there, too.
+void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int& stage) {
+  retry_allowance const allowance;
+  run_record const made = record_run([&] { fix_blends(blended, stage); });
+  if (made.result.ok()) return;
+  all_corners_parted const apart;
+  ENTITY_LIST corners;
+  if (!convexities_keep_their_order() || !allowance.left() || !edges_mix_blends(edges, corners) ||
+      corners.iteration_count() > 1 || is_set_back(static_cast<VERTEX const*>(corners.first())))
+    check_outcome(made.result);
+  for (ENTITY* corner : corners) {
+    lose_attribs<ATTRIB_VBLEND>(corner);
+    blended.remove(corner);
+  }
+  fix_mix_blends(blended, stage);
+}
+
 void fix_together(ENTITY_LIST& blended) {
   int stage = 0;
   if (blend_mix_convexity.on()) {
@@ -89,6 +116,7 @@ void fix_together(ENTITY_LIST& blended) {
       fix_both_convexities(blended, stage);
       return fix_lone_vertices(blended);
     }
+    return fix_with_whole_corners(blended, edges, stage);
   }
   fix_blends(blended, stage);
 }

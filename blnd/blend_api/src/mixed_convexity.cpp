@@ -170,7 +170,17 @@ bool convex_first_by_tangents(VERTEX const* vertex, vertex_survey const& survey)
   return true;
 }
 
+// Where all edges of a corner are rounded, the one that has no other of its kind goes first. The others then roll on
+// over its round, as the patch there would.
+std::optional<bool> convex_is_alone(VERTEX const* vertex, vertex_survey const& survey) {
+  auto const convex = static_cast<std::size_t>(std::ranges::count_if(survey.blended, is_convex));
+  if (!all_corners_parted::any() || survey.blended.size() != edges_around(vertex).size()) return std::nullopt;
+  if (convex != 1 && convex + 1 != survey.blended.size()) return std::nullopt;
+  return convex == 1;
+}
+
 bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey) {
+  if (std::optional<bool> const alone = convex_is_alone(vertex, survey)) return *alone;
   bool convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
                           ? convex_first_by_tangents(vertex, survey)
                           : survey.convex_lead >= 0;
