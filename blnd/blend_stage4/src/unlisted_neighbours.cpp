@@ -64,6 +64,19 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
         found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), smooth});
     }
   }
+  // Where a curved face gets too narrow for the ball, its path may turn back, and lead along the edge on the other
+  // side.
+  for (FACE const* face : faces) {
+    if (!face->geometry() || is_PLANE(face->geometry())) continue;
+    for (EDGE const* next : edges_of(face)) {
+      auto const is_known = [&](unlisted_neighbour const& each) { return each.path == next->geometry(); };
+      if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next) || !parts_the_same_faces(next) ||
+          std::ranges::any_of(found, is_known))
+        continue;
+      found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), false});
+    }
+    break;
+  }
   return found;
 }
 
