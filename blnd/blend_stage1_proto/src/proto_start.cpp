@@ -101,13 +101,15 @@ double crossing_param(curve const& line, EDGE const* edge, double t) {
   return crossing.t();
 }
 
-// Of the plane through a blend's two contacts and its centre. The spine of a ruled chamfer runs along its middle, where
-// only the edge, on the other side, tells how the plane lies.
+// Of the plane through a blend's two contacts and its centre. The spine of a ruled chamfer runs along its middle, and
+// that of an unequal one on an acute edge may even lie on the edge's side of it, so that only the edge tells which way
+// the plane looks.
 QELunit_vector section_normal(QELposition const& near, QELposition const& far, QELposition const& centre,
                               QELposition const& on_edge) {
   constexpr double flat = 1e-6;
-  QELvector const square = cross(near - centre, far - centre);
-  return normalise(square.len() > flat * (far - near).len_sq() ? square : cross(far - on_edge, near - on_edge));
+  QELvector const square = cross(near - centre, far - centre), by_edge = cross(far - on_edge, near - on_edge);
+  if (square.len() <= flat * (far - near).len_sq()) return normalise(by_edge);
+  return normalise(dot(square, by_edge) < 0.0 ? -square : square);
 }
 
 // Where the plane of a varying blend's section holds the point of the edge, if it does so anywhere near. The centres of
