@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -17,6 +19,8 @@
 #include "kernel/healing/boundary_repair.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 
@@ -92,6 +96,72 @@ void lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
   }
 }
 
+// The planes in which the holes open.
+std::vector<plane> mouths_of(std::vector<filled_hole> const& filled, BODY const* plugs) {
+  std::vector<plane> mouths;
+  for (FACE const* face : faces_of(plugs)) {
+    if (!is_PLANE(face->geometry())) continue;
+    auto const& own = as<plane>(face->geometry()->equation());
+    auto const lies_in_it = [&](QELposition const& place) {
+      return std::abs(dot(place - own.root_point, own.normal)) < QELresabs;
+    };
+    auto const is_its_mouth = [&](std::vector<QELposition> const& mouth) {
+      return std::ranges::all_of(mouth, lies_in_it);
+    };
+    if (std::ranges::any_of(filled,
+                            [&](auto const& each) { return std::ranges::any_of(each.at_mouths, is_its_mouth); }))
+      mouths.push_back(own);
+  }
+  return mouths;
+}
+
+BODY* copy_without_marks(BODY* original) {
+  ENTITY_LIST originals{original}, copies;
+  copy_entities(originals, copies);
+  auto* const copy = static_cast<BODY*>(copies.first());
+  keep_marks_of({}, copy);
+  return copy;
+}
+
+double farthest_reach(ENTITY_LIST const& blended) {
+  double reach = 0.0;
+  for (EDGE const* edge : edges_in(blended)) reach = std::max(reach, reach_of_blend(edge));
+  return reach;
+}
+
+// A blended edge that ends in a corner, as seen in a plane beside it.
+struct side_of_corner {
+  QELunit_vector inward;
+  double width;  // of the strip that the blend takes up
+};
+
+std::optional<side_of_corner> side_in(FACE const* land, EDGE const* edge) {
+  COEDGE const* const side = edge->coedge(land);
+  if (!side || !is_linear_edge(edge)) return std::nullopt;
+  std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
+  if (!contacts) return std::nullopt;
+  QELposition const& contact = side_coedge(edge, left_side) == side ? contacts->left : contacts->right;
+  QELunit_vector const inward = normalise(cross(coedge_mid_norm(side), coedge_mid_dir(side)));
+  return side_of_corner{inward, dot(contact - edge_mid_pos(edge), inward)};
+}
+
+// Where the two blends part on the plane, if that is in a hole.
+bool parts_in_a_hole(FACE const* land, QELposition const& corner, side_of_corner const& one,
+                     side_of_corner const& other) {
+  double const along = dot(one.inward, other.inward), square = 1.0 - along * along;
+  if (square < QELresnor) return false;
+  QELposition const place = corner + ((one.width - along * other.width) / square) * one.inward +
+                            ((other.width - along * one.width) / square) * other.inward;
+  if (point_in_face(place, land) != point_outside_face) return false;
+  COEDGE const* nearest = nullptr;
+  double least = std::numeric_limits<double>::infinity();
+  for (COEDGE const* coedge : coedges_of(land)) {
+    double const away = closest_point_on_edge(coedge->edge(), place).distance;
+    if (away < least) least = away, nearest = coedge;
+  }
+  return nearest && is_hole_loop(nearest->loop()) && blend_edge_convexity(nearest->edge()) == convex_edge_class;
+}
+
 }  // namespace
 
 bool covers_open_holes(ENTITY_LIST const& blended) {
@@ -102,16 +172,8 @@ bool covers_open_holes(ENTITY_LIST const& blended) {
 void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   std::vector<plane> mouths;
-  double reach = 0.0;
-  for (EDGE const* edge : edges_in(blended)) reach = std::max(reach, reach_of_blend(edge));
-  auto const copy_of = [](BODY* original) {
-    ENTITY_LIST originals{original}, copies;
-    copy_entities(originals, copies);
-    auto* const copy = static_cast<BODY*>(copies.first());
-    keep_marks_of({}, copy);
-    return copy;
-  };
-  BODY* const drilled = copy_of(body);
+  double const reach = farthest_reach(blended);
+  BODY* const drilled = copy_without_marks(body);
   BODY* plugs = nullptr;
   fill_on_reshaped_copy(
       body, blended, blend,
@@ -126,9 +188,51 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
           }
           fill_hole(each);
         }
-        plugs = copy_of(copy);
+        plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));
         lengthen(plugs, mouths, 2.0 * reach);
+      },
+      [&](BODY* added) { check_outcome(api_subtract(plugs, added)); });
+}
+
+bool corners_lie_in_holes(ENTITY_LIST const& blended) {
+  std::vector<EDGE*> const edges = edges_in(blended);
+  return std::ranges::any_of(edges, [&](EDGE const* edge) {
+    if (blend_edge_convexity(edge) != concave_edge_class) return false;
+    return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* corner) {
+      return std::ranges::any_of(edges_around(corner), [&](EDGE* other) {
+        if (!blended.contains(other) || blend_edge_convexity(other) != convex_edge_class) return false;
+        return std::ranges::any_of(faces_of(edge), [&](FACE const* land) {
+          if (!is_PLANE(land->geometry())) return false;
+          auto const one = side_in(land, edge), second = side_in(land, other);
+          return one && second && parts_in_a_hole(land, corner->position(), *one, *second);
+        });
+      });
+    });
+  });
+}
+
+void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
+                           std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  double const reach = farthest_reach(blended);
+  BODY* const drilled = copy_without_marks(body);
+  BODY* plugs = nullptr;
+  std::vector<filled_hole> filled;
+  change_on_reshaped_copy(
+      body, blended,
+      [&](BODY* copy, ENTITY_LIST const& marked) {
+        blend(copy, marked);
+        reject_broken_walls(filled, copy, /*convex=*/true);
+      },
+      [&](BODY* copy) {
+        ENTITY_LIST marked;
+        for (EDGE* edge : edges_of(copy)) {
+          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+        }
+        filled = fill_holes_near(marked, /*convex=*/true);
+        plugs = copy_without_marks(copy);
+        check_outcome(api_subtract(drilled, plugs));
+        lengthen(plugs, mouths_of(filled, plugs), 2.0 * reach);
       },
       [&](BODY* added) { check_outcome(api_subtract(plugs, added)); });
 }

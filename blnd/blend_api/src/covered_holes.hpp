@@ -15,4 +15,13 @@ bool covers_open_holes(ENTITY_LIST const& blended);
 void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
+// Holes near a corner where a convex blend meets a concave one, such as a bolt hole in a step, near its foot and its
+// front edge. The later blend has to go on over the earlier one there, and finds no way where the hole has taken the
+// place in which they part. So they are made on a copy without the holes, and come out as if those were drilled later.
+
+// Whether a hole has taken such a place.
+bool corners_lie_in_holes(ENTITY_LIST const& blended);
+void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
+                           std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
 }  // namespace qel

@@ -147,4 +147,18 @@ void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const
   check_outcome(api_unite(added, body));
 }
 
+void change_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                             std::function<void(BODY* copy)> const& reshape,
+                             std::function<void(BODY* added)> const& trim) {
+  auto const [before, after] = blend_reshaped_copy(body, blended, fix, reshape);
+  ENTITY_LIST both{before, after}, copies;
+  copy_entities(both, copies);
+  auto* const taken = static_cast<BODY*>(copies[both.lookup(before)]);
+  check_outcome(api_subtract(static_cast<BODY*>(copies[both.lookup(after)]), taken));
+  check_outcome(api_subtract(before, after));
+  if (taken->lump()) check_outcome(api_subtract(taken, body));
+  if (after->lump()) trim(after);
+  if (after->lump()) check_outcome(api_unite(after, body));
+}
+
 }  // namespace qel

@@ -39,5 +39,9 @@ void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const&
 void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                            std::function<void(BODY* copy)> const& reshape,
                            std::function<void(BODY* added)> const& trim);
+// The same for blends of both convexities. What is added may be trimmed.
+void change_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                             std::function<void(BODY* copy)> const& reshape,
+                             std::function<void(BODY* added)> const& trim);
 
 }  // namespace qel

@@ -100,7 +100,8 @@ std::optional<hole> whole_hole_behind(LOOP* mouth, bool convex, ENTITY_LIST cons
   return found;
 }
 
-std::vector<hole> holes_near(ENTITY_LIST const& blended) {
+// Each edge has those that are in the way of its own convexity, if none is given.
+std::vector<hole> holes_near(ENTITY_LIST const& blended, std::optional<bool> of_convexity = std::nullopt) {
   std::vector<hole> found;
   ENTITY_LIST edges;
   for (ENTITY* entity : blended) edges.add(entity_cast<EDGE>(entity));
@@ -108,7 +109,7 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   if (!std::isfinite(reach)) return found;
   ENTITY_LIST known;
   for (EDGE* edge : edges.array<EDGE>()) {
-    bool const convex = bl_edge_mid_cvx(edge);
+    bool const convex = of_convexity.value_or(bl_edge_mid_cvx(edge));
     QELbox const region = enlarge_box(get_edge_box(edge), reach);
     for (FACE const* face : faces_near(get_owning_body(edge), region, 0.0)) {
       for (LOOP* loop : loops_of(face)) {
@@ -222,10 +223,11 @@ void fill_hole(hole const& gone) {
 }
 
 bool holes_are_near(ENTITY_LIST const& blended) { return !holes_near(blended).empty(); }
+bool drilled_holes_are_near(ENTITY_LIST const& blended) { return !holes_near(blended, /*of_convexity=*/true).empty(); }
 
 std::vector<filled_hole> fill_holes_near(ENTITY_LIST const& blended, bool convex) {
   std::vector<filled_hole> filled;
-  for (hole const& each : holes_near(blended)) {
+  for (hole const& each : holes_near(blended, convex)) {
     filled.push_back(places_in(each));
     fill_hole(each);
   }

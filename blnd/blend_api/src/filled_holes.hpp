@@ -34,8 +34,10 @@ void fill_hole(hole const& gone);
 // may be marked there: they are made when the face is back.
 bool is_free_of(ENTITY_LIST const& blended, COEDGE const* coedge);
 
-// Whether any is within reach of the blended edges.
+// Whether any is within reach of the blended edges. The second looks for holes beside concave edges, too, and not for
+// bosses.
 bool holes_are_near(ENTITY_LIST const& blended);
+bool drilled_holes_are_near(ENTITY_LIST const& blended);
 
 // Where a hole was.
 struct filled_hole {

@@ -12,6 +12,7 @@
 #include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
+#include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
@@ -477,6 +478,19 @@ class marked_blends {
     return attempt([&] { blend_over_holes(body_, entities_, fix_part); });
   }
 
+  // Otherwise the later blend would rest on the rim of the hole, or find no way past that.
+  bool part_in_holes() const {
+    return may_reshape_ && edges_mix_blends(entities_) && is_solid_body(body_) && corners_lie_in_holes(entities_);
+  }
+  bool mix_beside_holes() const {
+    return may_reshape_ && convexities_keep_their_order() && edges_mix_blends(entities_) && is_solid_body(body_) &&
+           drilled_holes_are_near(entities_);
+  }
+  run_record run_before_drilling() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_before_drilling(body_, entities_, fix_part); });
+  }
+
   bool go_past_notches_of_edges() const { return may_reshape_ && is_solid_body(body_) && edges_are_notched(entities_); }
   bool pass_thin_lugs() const {
     return blends_pass_behind_thin_lugs() && end_at_thin_lugs(entities_) && go_past_notches_of_edges();
@@ -643,12 +657,14 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
+    {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
+    {"past holes in corners", &marked_blends::mix_beside_holes, &marked_blends::run_before_drilling},
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
