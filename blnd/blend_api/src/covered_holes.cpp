@@ -13,8 +13,10 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/healing/boundary_repair.hpp"
 #include "kernel/model/copy.hpp"
@@ -23,6 +25,7 @@
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/loop_kinds.hpp"
+#include "kernel/topology/primitives.hpp"
 
 namespace qel {
 
@@ -79,13 +82,35 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
   return found;
 }
 
+// A hole goes on straight from its mouth, also where it widens towards that, as a countersunk one does.
+BODY* extension_of_sunk_hole(FACE const* mouth, QELvector const& way) {
+  std::vector<EDGE*> const rims = edges_of(mouth);
+  auto const widens = [&](EDGE const* rim) {
+    return std::ranges::any_of(coedges_of(rim), [&](COEDGE const* side) {
+      return side->face() != mouth && !perpendicular(coedge_mid_norm(side), normalise(way), QELresnor);
+    });
+  };
+  if (std::ranges::none_of(rims, widens)) return nullptr;
+  curve const& path = rims.front()->geometry()->equation();
+  bool const is_round = rims.size() == 1 && is_ellipse(&path) && as<ellipse>(path).circular();
+  if (!is_round) bl_sys_error(BL_UNFIN_SHEET, rims.front());
+  auto const& rim = as<ellipse>(path);
+  return make_cylinder(rim.centre, rim.centre + way, rim.major_axis.len());
+}
+
 // What has filled the holes, drawn out beyond their mouths.
 void lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
+  std::vector<BODY*> extensions;
   for (FACE* face : faces_of(plugs)) {
     auto const is_mouth = [&](plane const& mouth) { return bl_same_surfs(face->geometry()->equation(), mouth); };
     if (!is_PLANE(face->geometry()) || std::ranges::none_of(mouths, is_mouth)) continue;
     auto const& own = as<plane>(face->geometry()->equation());
     QELunit_vector const out = face->sense() == REVERSED ? -own.normal : own.normal;
+    if (BODY* const extension = extension_of_sunk_hole(face, by * out)) {
+      place_like(extension, plugs);
+      extensions.push_back(extension);
+      continue;
+    }
     face->set_geometry(make_surface(plane(own.root_point + by * out, own.normal)));
     ENTITY_LIST faces{face};
     for (EDGE* rim : edges_of(face)) {
@@ -94,6 +119,7 @@ void lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
     }
     settle_boundaries(faces);
   }
+  for (BODY* extension : extensions) check_outcome(api_unite(extension, plugs));
 }
 
 // The planes in which the holes open.
