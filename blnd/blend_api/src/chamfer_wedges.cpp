@@ -66,13 +66,16 @@ bool ends_on(FACE const* next, EDGE const* edge, QELposition foot) {
   return false;
 }
 
-// Whether the plane of the chamfer passes all that the face runs on into, as the round of its far corner, or the fillet
-// at the foot of a wall.
+// Whether the face runs on into something, as the round of its far corner, or the fillet at the foot of a wall, and the
+// plane of the chamfer passes all that. Where a wall just ends, the chamfer is too wide for it.
 bool passes_rounds(COEDGE const* own, QELposition const& foot) {
   QELunit_vector const up = coedge_mid_norm(own);
-  return std::ranges::none_of(coedges_of(own->face()), [&](COEDGE const* each) {
-    FACE const* const next = face_across(each);
-    if (!next || next == own->face() || blend_edge_convexity(each->edge()) != smooth_edge_class) return false;
+  std::vector<FACE*> beyond;
+  for (COEDGE const* each : coedges_of(own->face())) {
+    FACE* const next = face_across(each);
+    if (next && next != own->face() && blend_edge_convexity(each->edge()) == smooth_edge_class) beyond.push_back(next);
+  }
+  return !beyond.empty() && std::ranges::none_of(beyond, [&](FACE const* next) {
     auto const rises = [&](VERTEX const* corner) {
       return dot(corner->position() - own->start()->position(), up) > QELresabs;
     };
