@@ -20,6 +20,7 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/healing/boundary_repair.hpp"
 #include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/containment.hpp"
@@ -82,6 +83,14 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
   return found;
 }
 
+BODY* copy_without_marks(BODY* original) {
+  ENTITY_LIST originals{original}, copies;
+  copy_entities(originals, copies);
+  auto* const copy = static_cast<BODY*>(copies.first());
+  keep_marks_of({}, copy);
+  return copy;
+}
+
 // A hole goes on straight from its mouth, also where it widens towards that, as a countersunk one does.
 BODY* extension_of_sunk_hole(FACE const* mouth, QELvector const& way) {
   std::vector<EDGE*> const rims = edges_of(mouth);
@@ -98,8 +107,16 @@ BODY* extension_of_sunk_hole(FACE const* mouth, QELvector const& way) {
   return make_cylinder(rim.centre, rim.centre + way, rim.major_axis.len());
 }
 
-// What has filled the holes, drawn out beyond their mouths.
-void lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
+// Draws what has filled the holes out beyond their mouths, and answers places at its ends.
+std::vector<QELposition> lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
+  constexpr int samples = 8;
+  std::vector<QELposition> ends;
+  auto const note_ends = [&](FACE const* mouth, QELvector const& way) {
+    for (EDGE const* rim : edges_of(mouth)) {
+      for (int i = 0; i < samples; ++i)
+        ends.push_back(edge_param_pos(rim, rim->param_range().interpolate((i + 0.5) / samples)) + way);
+    }
+  };
   std::vector<BODY*> extensions;
   for (FACE* face : faces_of(plugs)) {
     auto const is_mouth = [&](plane const& mouth) { return bl_same_surfs(face->geometry()->equation(), mouth); };
@@ -109,6 +126,7 @@ void lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
     if (BODY* const extension = extension_of_sunk_hole(face, by * out)) {
       place_like(extension, plugs);
       extensions.push_back(extension);
+      note_ends(face, by * out);
       continue;
     }
     face->set_geometry(make_surface(plane(own.root_point + by * out, own.normal)));
@@ -118,8 +136,26 @@ void lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
       intersect_faces_of(rim);
     }
     settle_boundaries(faces);
+    note_ends(face, QELvector());
   }
   for (BODY* extension : extensions) check_outcome(api_unite(extension, plugs));
+  return ends;
+}
+
+// Uses the plugs up. A hole may run along what has been added, and comes out only at the far end of that.
+void drill_through(BODY* plugs, std::vector<plane> const& mouths, double depth, BODY* added) {
+  constexpr int most_doublings = 10;
+  solid_classifier const solid(faces_of(added));
+  auto const is_buried = [&](QELposition const& end) { return solid.classify(end) == point_inside; };
+  for (int doublings = 0; doublings <= most_doublings; ++doublings, depth *= 2.0) {
+    BODY* const longer = copy_without_marks(plugs);
+    if (std::ranges::none_of(lengthen(longer, mouths, depth), is_buried)) {
+      delete_body(plugs);
+      return check_outcome(api_subtract(longer, added));
+    }
+    delete_body(longer);
+  }
+  bl_sys_error(BL_UNFIN_SHEET);
 }
 
 // The planes in which the holes open.
@@ -139,14 +175,6 @@ std::vector<plane> mouths_of(std::vector<filled_hole> const& filled, BODY const*
       mouths.push_back(own);
   }
   return mouths;
-}
-
-BODY* copy_without_marks(BODY* original) {
-  ENTITY_LIST originals{original}, copies;
-  copy_entities(originals, copies);
-  auto* const copy = static_cast<BODY*>(copies.first());
-  keep_marks_of({}, copy);
-  return copy;
 }
 
 double farthest_reach(ENTITY_LIST const& blended) {
@@ -216,9 +244,8 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
         }
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));
-        lengthen(plugs, mouths, 2.0 * reach);
       },
-      [&](BODY* added) { check_outcome(api_subtract(plugs, added)); });
+      [&](BODY* added) { drill_through(plugs, mouths, 2.0 * reach, added); });
 }
 
 bool corners_lie_in_holes(ENTITY_LIST const& blended) {
@@ -244,6 +271,7 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
   BODY* const drilled = copy_without_marks(body);
   BODY* plugs = nullptr;
   std::vector<filled_hole> filled;
+  std::vector<plane> mouths;
   change_on_reshaped_copy(
       body, blended,
       [&](BODY* copy, ENTITY_LIST const& marked) {
@@ -258,9 +286,10 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
         filled = fill_holes_near(marked, /*convex=*/true);
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));
-        lengthen(plugs, mouths_of(filled, plugs), 2.0 * reach);
+        mouths = mouths_of(filled, plugs);
       },
-      [&](BODY* added) { check_outcome(api_subtract(plugs, added)); });
+      [&](BODY* added) { drill_through(std::exchange(plugs, nullptr), mouths, 2.0 * reach, added); });
+  if (plugs) delete_body(plugs);
 }
 
 }  // namespace qel

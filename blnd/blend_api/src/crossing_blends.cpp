@@ -156,9 +156,12 @@ void change_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all con
   auto* const taken = static_cast<BODY*>(copies[both.lookup(before)]);
   check_outcome(api_subtract(static_cast<BODY*>(copies[both.lookup(after)]), taken));
   check_outcome(api_subtract(before, after));
-  if (taken->lump()) check_outcome(api_subtract(taken, body));
+  auto const use = [&](BODY* change, outcome (*combine)(BODY*, BODY*, OrvoOptions*)) {
+    change->lump() ? check_outcome(combine(change, body, nullptr)) : delete_body(change);
+  };
+  use(taken, api_subtract);
   if (after->lump()) trim(after);
-  if (after->lump()) check_outcome(api_unite(after, body));
+  use(after, api_unite);
 }
 
 }  // namespace qel
