@@ -320,6 +320,18 @@ class marked_blends {
     return made;
   }
 
+  // What one needs may harm the others.
+  bool are_far_apart() const {
+    return blends_apart_have_ways_of_their_own() && !are_all_in_touch(entities_) && !has_crossing_parts(entities_);
+  }
+  run_record run_by_themselves() {
+    return attempt([&] {
+      check_outcome(fix_apart(entities_, tried.allowance, [this](ENTITY_LIST const& part) {
+                      fix_to_the_ends(body_, part, may_reshape_);
+                    }).result);
+    });
+  }
+
   bool have_bulging_patches() const {
     return patches_may_be_flat() && tried.told.code() == BL_BLEND_FACES_INTSECT && entities_.iteration_count() > 2;
   }
@@ -669,6 +681,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
+    {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
      keeps_the_error, at_any_cost},

@@ -65,18 +65,28 @@ bool only_touch_at(VERTEX const* vertex, ENTITY_LIST const& asked) {
 }
 
 // A network goes on only where its blends share a face.
-void find_joined_part(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked) {
+// All that is joined at vertices that suit.
+template <class Test>
+void add_joined(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked, Test suits) {
   part.add(entity);
   for (ENTITY* member : part) {
     if (!is_EDGE(member)) continue;
     for (VERTEX* vertex : vertices_of(member)) {
-      if (only_touch_at(vertex, asked)) continue;
+      if (!suits(vertex)) continue;
       if (asked.contains(vertex)) part.add(vertex);
       for (EDGE* next : edges_around(vertex)) {
         if (asked.contains(next)) part.add(next);
       }
     }
   }
+}
+
+void find_joined_part(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked) {
+  add_joined(entity, part, asked, [&](VERTEX const* vertex) { return !only_touch_at(vertex, asked); });
+}
+
+void find_all_in_touch(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked) {
+  add_joined(entity, part, asked, [](VERTEX const*) { return true; });
 }
 
 // Whether two blends, which reach that far beside their edges, come to the same place on a face between them.
@@ -471,6 +481,12 @@ bool has_separate_parts(ENTITY_LIST const& entities) {
   return part.iteration_count() < entities.iteration_count();
 }
 
+bool are_all_in_touch(ENTITY_LIST const& entities) {
+  ENTITY_LIST part;
+  find_all_in_touch(entities.first(), part, entities);
+  return part.iteration_count() == entities.iteration_count();
+}
+
 bool has_crossing_parts(ENTITY_LIST const& entities) {
   std::vector<EDGE*> edges;
   std::vector<double> reaches;
@@ -497,6 +513,10 @@ bool has_crossing_parts(ENTITY_LIST const& entities) {
 
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
   return fix_parts_in_turn(entities, find_joined_part, allowance, fix);
+}
+
+run_record fix_apart(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
+  return fix_parts_in_turn(entities, find_all_in_touch, allowance, fix);
 }
 
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix) {

@@ -32,6 +32,10 @@ bool has_separate_parts(ENTITY_LIST const& entities);
 bool has_crossing_parts(ENTITY_LIST const& entities);
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix);
 
+// The same, but that nothing is parted that has a vertex in common, stops or not.
+bool are_all_in_touch(ENTITY_LIST const& entities);
+run_record fix_apart(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix);
+
 // A request that has failed as a whole.
 struct failed_request {
   BODY* body;
