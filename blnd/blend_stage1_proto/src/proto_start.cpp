@@ -4,6 +4,8 @@
 #include <cfloat>
 #include <cmath>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
@@ -142,6 +144,35 @@ std::optional<double> section_param(QELposition const& on_edge, var_blend_spl_su
   return std::fabs(best.ahead) < QELresabs ? std::optional(best.u) : std::nullopt;
 }
 
+// The last contact before the section at which the spring leaves its wall for good, or null if it is still on that.
+blend_int const* wall_end_before(support_entity const* wall, double section, blend_end end) {
+  blend_int const* left_at = nullptr;
+  std::vector<blend_int*> contacts = wall->contacts();
+  if (end == at_start) std::ranges::reverse(contacts);
+  for (blend_int const* contact : contacts) {
+    bool const is_past = end == at_start ? contact->param() < section : contact->param() > section;
+    if (is_past) break;
+    left_at = ends_at(contact, end) ? contact : nullptr;
+  }
+  return left_at;
+}
+
+// The section at the very end of an edge passes a wall that ends a little askew just beyond that, where nothing could
+// be cut. It then goes back to where both springs are on their walls.
+double back_on_to_walls(double section, blend_end end, support_entity* near, support_entity* far) {
+  constexpr double slight = 0.0872;  // the sine of 5 degrees
+  double best = section;
+  for (auto const& [wall, other] : {std::pair(near, far), std::pair(far, near)}) {
+    blend_int const* const left_at = wall_end_before(wall, section, end);
+    if (!left_at) continue;
+    QELposition const there = left_at->point(), at_section = wall->point_curve->cur()->eval_position(section);
+    double const width = distance(there, other->point_curve->cur()->eval_position(left_at->param()));
+    if (distance(there, at_section) > slight * width) continue;
+    best = end == at_start ? std::max(best, left_at->param()) : std::min(best, left_at->param());
+  }
+  return best;
+}
+
 }  // namespace
 
 stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, double setback, double setback_diff,
@@ -163,6 +194,7 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
     if (!there) bl_sys_error(BL_BLEND_TOO_BIG, edge);  // No ball reaches the stop.
     u = *there;
   }
+  if (setback < QELresabs) u = back_on_to_walls(u, end, near_support, far_support);
   double skew = 0.0;
   if (std::fabs(setback_diff) > QELresabs) {
     double const speed = path.eval_deriv_len(u);
