@@ -396,7 +396,8 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
                                            : is_made_beside_the_middle(request, changed, asked));
   if (is_left_sharp(asked, root) || is_missing ||
       (in_the_middle && has_no_place &&
-       (is_left_out(changed, asked, *at) || (request.size() == 1 && ends_in_ridge(changed, asked, *at)))))
+       (is_left_out(changed, asked, *at) || is_swallowed(request, changed, asked, *at) ||
+        (request.size() == 1 && ends_in_ridge(changed, asked, *at)))))
     reject(root);
 }
 

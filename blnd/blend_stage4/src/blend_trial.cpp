@@ -330,6 +330,34 @@ bool ends_in_ridge(changed_faces const& changed, asked_blend const& asked, asked
   });
 }
 
+bool is_swallowed(std::vector<asked_blend> const& request, changed_faces const& changed, asked_blend const& asked,
+                  asked_section const& at) {
+  auto const touches = [](asked_blend const& other, rolled_ball const& ball) {
+    std::optional<asked_section> const there = section_beside(other, ball.centre);
+    return there && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+             surface_foot const foot = foot_on_support(other, *there, side, ball.centre);
+             return std::abs(dot(ball.centre - foot.point, foot.normal) - ball.radius) < alike * ball.radius;
+           });
+  };
+  auto const is_of_another = [&](rolled_ball const& ball) {
+    return cuts_into_a_support(asked, at, ball) && std::ranges::any_of(request, [&](asked_blend const& other) {
+             return &other != &asked && other.body == asked.body && !meet_at_an_end(asked, other) &&
+                    touches(other, ball);
+           });
+  };
+  bool swallowed = false;
+  bool const is_there = changed.any_near(at.root, asked.sizes.left, [&](FACE const* face) {
+    if (face->bulletin_type() != CREATE_BULLETIN || !runs_along(asked, at, face)) return false;
+    std::optional<rolled_ball> const ball =
+        ball_of(asked, face->geometry()->equation(), find_cls_ptto_face(at.root, face));
+    if (!ball) return false;
+    if (!is_of_another(*ball)) return true;
+    swallowed = true;
+    return false;
+  });
+  return swallowed && !is_there;
+}
+
 bool blend_trial::is_in_place() const {
   if (asked_.varies()) return is_between_bounds() || is_in(place_);
   if (is_in(place_)) return true;

@@ -65,6 +65,11 @@ bool is_left_out(changed_faces const& changed, asked_blend const& asked, asked_s
 // The same, where two rounds have come that meet in a new sharp edge in place of the old one.
 bool ends_in_ridge(changed_faces const& changed, asked_blend const& asked, asked_section const& at);
 
+// The same, where the only round that runs along the edge is that of another edge. It was made on the face of this
+// one's, which it has taken away again.
+bool is_swallowed(std::vector<asked_blend> const& request, changed_faces const& changed, asked_blend const& asked,
+                  asked_section const& at);
+
 struct rolled_ball {
   QELposition centre;
   double radius;
