@@ -244,10 +244,23 @@ COEDGE* ball_search::coedge_beyond(blend_side side) const {
   return coedge->face() == att_->side_face(side) ? coedge->partner() : coedge;
 }
 
+// How wide the face is before the edge at which the section leaves it. Close to a corner, the section is no measure.
+double width_up_to(edge_face_int const& exit, EDGE const* blended, QELposition const& root) {
+  double width = distance(exit.int_point, root);
+  for (double const share : {0.0, 0.5, 1.0}) {
+    QELposition const point = edge_param_pos(exit.edge, exit.edge->param_range().interpolate(share));
+    edge_foot const foot = closest_point_on_edge(blended, point);
+    bool const is_beside =
+        !same_point(foot.position, blended->start_pos()) && !same_point(foot.position, blended->end_pos());
+    if (is_beside) width = std::max(width, foot.distance);
+  }
+  return width;
+}
+
 bool ball_search::worth_rolling_over(blend_side side) const {
   if (!sides_[side].exit || !sides_[side].circle || !coedge_beyond(side)) return false;
-  double const width = (sides_[side].exit->int_point - section_.root_point).len();
   if (bl_edge_mid_smooth(sides_[side].edge())) return true;
+  double const width = width_up_to(*sides_[side].exit, att_->blended_edge(), section_.root_point);
   // Beside a ball that dwarfs the body every face is narrow, and only the body itself gives a measure.
   return width < negligible_width * sides_[side].circle->major_axis_length() &&
          width < negligible_width * reach_from(section_.root_point, body_of(att_->owner()));
