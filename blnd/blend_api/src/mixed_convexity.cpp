@@ -45,13 +45,15 @@ namespace {
 constexpr std::string_view to_be_made = "BLENDENT";
 constexpr std::string_view mix_group = "BLENDENT_MIX";
 constexpr std::string_view base_group = "BLENDENT_BASE";
+constexpr std::string_view to_stay_sharp = "BLENDENT_NOT";
 
 bool has_mark(ENTITY const* entity, std::string_view name) { return find_named_attrib(entity, name) != nullptr; }
 
 void mix_blend_init_attribs(ENTITY_LIST const& owners) {
   for (ENTITY* owner : owners) {
     for (EDGE* edge : edges_of(owner)) {
-      for (std::string_view name : {mix_group, base_group, to_be_made}) remove_generic_named_attribute(edge, name);
+      for (std::string_view name : {mix_group, base_group, to_be_made, to_stay_sharp})
+        remove_generic_named_attribute(edge, name);
     }
   }
 }
@@ -343,22 +345,38 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   convexities_keep_their_order() ? fix_with_parts(edges, stage) : fix_blends(edges, stage);
 }
 
+// Where edges of only one convexity are left out at a corner, the order of the two groups keeps the later blends from
+// running on along them. Where there are some of both, the first blends always join one to an edge of the base group.
+void mark_edges_left_out(ENTITY_LIST const& corners) {
+  for (VERTEX const* corner : corners.array<VERTEX>()) {
+    std::vector<EDGE*> left_out;
+    for (EDGE* edge : edges_around(corner)) {
+      if (!blended(edge) && is_sharp(blend_edge_convexity(edge))) left_out.push_back(edge);
+    }
+    auto const convex = std::ranges::count_if(left_out, is_convex);
+    if (convex == 0 || convex == std::ssize(left_out)) continue;
+    for (EDGE* edge : left_out) add_generic_named_attribute(edge, to_stay_sharp);
+  }
+}
+
 // The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request
 // went on from a listed one before, the round ends as it would without the first blends. Nor is it carried past a stop.
 ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge) {
   ENTITY_LIST chain{edge};
   check_outcome(api_smooth_edge_seq(edge, chain));
-  auto const is_left_out = [&](EDGE const* next) { return !new_edges.contains(next) && !blended(next); };
+  auto const is_left_out = [&](EDGE const* from, EDGE const* next) {
+    if (new_edges.contains(next) || blended(next)) return false;
+    return has_mark(from, base_group) || has_mark(next, to_stay_sharp);
+  };
   auto const is_stopped = [](VERTEX const* vertex, EDGE const* from, EDGE const* next) {
     return stops_short_of(vertex, from) || stops_short_of(vertex, next);
   };
   ENTITY_LIST part{edge};
   for (ENTITY const* member : part) {
     auto const* const from = static_cast<EDGE const*>(member);
-    bool const listed = has_mark(from, base_group);
     for (VERTEX* vertex : vertices_of(from)) {
       for (EDGE* next : edges_around(vertex)) {
-        if (chain.contains(next) && !(listed && is_left_out(next)) && !is_stopped(vertex, from, next)) part.add(next);
+        if (chain.contains(next) && !is_left_out(from, next) && !is_stopped(vertex, from, next)) part.add(next);
       }
     }
   }
@@ -534,6 +552,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
     std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
+    mark_edges_left_out(all_corners);
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
     reject_corners_left(made_first, new_edges);
     carry_base_group_over(body, new_edges);
