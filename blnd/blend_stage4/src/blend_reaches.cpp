@@ -512,8 +512,8 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> c
 std::optional<QELposition> blend_reaches::first_made_beyond() const {
   if (!known_) return std::nullopt;
   for (EDGE const* edge : round_new_faces_) {
-    // A wall that is cut in two goes on in a new face, within its old edges.
-    if (edge->bulletin_type() != CREATE_BULLETIN) continue;
+    // A wall that is cut in two goes on in a new face, within its old edges or the rest of them.
+    if (edge->bulletin_type() != CREATE_BULLETIN || edge->geometry()->bulletin_type() != CREATE_BULLETIN) continue;
     QELposition const point = edge_mid_pos(edge);
     if (!include_beside(point) && !include_past_an_end(point)) return point;
   }
