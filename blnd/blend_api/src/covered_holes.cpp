@@ -62,6 +62,32 @@ bool is_covered_rim(LOOP const* loop, std::vector<EDGE*> const& blended, double 
   return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_covered_part);
 }
 
+// Whether a countersunk hole lies in part under the blend of the edge. A cap would go on up its slope, through the
+// blend.
+bool reaches_a_sunk_hole(EDGE* edge) {
+  constexpr int samples = 16;
+  double const reach = reach_of_blend(edge);
+  if (!std::isfinite(reach) || blend_edge_convexity(edge) != concave_edge_class) return false;
+  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+    FACE const* const land = side->face();
+    auto const is_slope = [&](COEDGE const* rim) {
+      return rim->partner() && blend_edge_convexity(rim->edge()) == convex_edge_class &&
+             !perpendicular(coedge_mid_norm(rim->partner()), coedge_mid_norm(side), QELresnor);
+    };
+    return is_PLANE(land->geometry()) && std::ranges::any_of(loops_of(land), [&](LOOP const* loop) {
+             if (!is_hole_loop(loop)) return false;
+             std::vector<COEDGE*> const rims = ring_of(loop->start());
+             return std::ranges::all_of(rims, is_slope) && std::ranges::any_of(rims, [&](COEDGE const* rim) {
+                      for (int i = 0; i < samples; ++i) {
+                        double const t = rim->edge()->param_range().interpolate(1.0 * i / samples);
+                        if (is_covered(edge_param_pos(rim->edge(), t), {edge}, reach)) return true;
+                      }
+                      return false;
+                    });
+           });
+  });
+}
+
 std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
   std::vector<hole> found;
   ENTITY_LIST known;
@@ -177,6 +203,23 @@ std::vector<plane> mouths_of(std::vector<filled_hole> const& filled, BODY const*
   return mouths;
 }
 
+// A hole that leads nowhere goes if a blend covers its whole mouth.
+void reject_buried(std::vector<filled_hole> const& filled, BODY const* blended) {
+  constexpr int samples = 16;
+  solid_classifier const left(faces_of(blended));
+  for (filled_hole const& each : filled) {
+    auto const is_buried = [&](std::unique_ptr<curve> const& rim) {
+      for (int i = 0; i <= samples; ++i) {
+        if (left.classify(rim->eval_position(rim->param_range().interpolate(1.0 * i / samples))) != point_inside)
+          return false;
+      }
+      return true;
+    };
+    if (each.rims.size() == 1 && std::ranges::all_of(each.rims.front(), is_buried))
+      bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, each.at_mouths.front().front());
+  }
+}
+
 double farthest_reach(ENTITY_LIST const& blended) {
   double reach = 0.0;
   for (EDGE const* edge : edges_in(blended)) reach = std::max(reach, reach_of_blend(edge));
@@ -248,6 +291,10 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
       [&](BODY* added) { drill_through(plugs, mouths, 2.0 * reach, added); });
 }
 
+bool reach_sunk_holes(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(edges_in(blended), reaches_a_sunk_hole);
+}
+
 bool corners_lie_in_holes(ENTITY_LIST const& blended) {
   std::vector<EDGE*> const edges = edges_in(blended);
   return std::ranges::any_of(edges, [&](EDGE const* edge) {
@@ -277,6 +324,7 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
       [&](BODY* copy, ENTITY_LIST const& marked) {
         blend(copy, marked);
         reject_broken_walls(filled, copy, /*convex=*/true);
+        reject_buried(filled, copy);
       },
       [&](BODY* copy) {
         ENTITY_LIST marked;

@@ -494,6 +494,7 @@ class marked_blends {
   bool part_in_holes() const {
     return may_reshape_ && edges_mix_blends(entities_) && is_solid_body(body_) && corners_lie_in_holes(entities_);
   }
+  bool come_over_sunk_holes() const { return may_reshape_ && reach_sunk_holes(entities_) && is_solid_body(body_); }
   bool mix_beside_holes() const {
     return may_reshape_ && convexities_keep_their_order() && edges_mix_blends(entities_) && is_solid_body(body_) &&
            drilled_holes_are_near(entities_);
@@ -670,6 +671,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
+    {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
