@@ -66,8 +66,11 @@ bool is_covered_rim(LOOP const* loop, std::vector<EDGE*> const& blended, double 
 // blend.
 bool reaches_a_sunk_hole(EDGE* edge) {
   constexpr int samples = 16;
+  auto const has_holes = [](COEDGE const* side) { return std::ranges::any_of(loops_of(side->face()), is_hole_loop); };
+  if (blend_edge_convexity(edge) != concave_edge_class || std::ranges::none_of(coedges_of(edge), has_holes))
+    return false;
   double const reach = reach_of_blend(edge);
-  if (!std::isfinite(reach) || blend_edge_convexity(edge) != concave_edge_class) return false;
+  if (!std::isfinite(reach)) return false;
   return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
     FACE const* const land = side->face();
     auto const is_slope = [&](COEDGE const* rim) {

@@ -422,6 +422,7 @@ class marked_blends {
     return attempt([&] { blend_past_recesses(body_, entities_, widths, fix_part); });
   }
   bool meet_recesses() const { return meet_recesses_of(recess_widths::less_than_the_blend); }
+  bool come_to_both_sides_of_slots() const { return may_reshape_ && reach_beyond_slots(entities_) && meet_recesses(); }
   run_record run_past_recesses() { return run_past_recesses_of(recess_widths::less_than_the_blend); }
 
   // Unlike a chamfer, a ball may rest on the far edge of a face that is too narrow for it, unless it comes to a corner.
@@ -672,6 +673,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
+    {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},

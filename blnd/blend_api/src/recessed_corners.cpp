@@ -264,6 +264,34 @@ bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
   });
 }
 
+// Whether the blend touches the face on that side near that end, and whether the face is interrupted before that.
+enum class touch { none, across_the_face, beyond_a_gap };
+
+touch touch_near(EDGE const* edge, blend_end end, blend_side side) {
+  constexpr double inside = 0.02;
+  constexpr int samples = 16;
+  double const share = (end == at_start) == (edge->sense() == FORWARD) ? inside : 1.0 - inside;
+  double const t = edge->curve_range().interpolate(share);
+  FACE const* const land = side_coedge(edge, side)->face();
+  std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, t);
+  if (!contacts || !is_PLANE(land->geometry()) || point_in_face((*contacts)[side], land) == point_outside_face)
+    return touch::none;
+  QELposition const root = edge->geometry()->equation().eval_position(t);
+  for (int i = 1; i < samples; ++i) {
+    if (point_in_face(interpolate(1.0 * i / samples, root, (*contacts)[side]), land) == point_outside_face)
+      return touch::beyond_a_gap;
+  }
+  return touch::across_the_face;
+}
+
+// The tooth of a comb has a gap beside it all along, and is blended as if it were alone.
+bool comes_beyond_a_gap(EDGE const* edge, blend_end end) {
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    return touch_near(edge, end, side) == touch::beyond_a_gap &&
+           touch_near(edge, opposite(end), side) == touch::across_the_face;
+  });
+}
+
 BODY* copy_without_marks(BODY* body) {
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
@@ -347,6 +375,20 @@ bool recesses_are_met(ENTITY_LIST const& blended, recess_widths widths) {
     if (!may_go_on(find<ATTRIB_BLEND>(edge), end)) return false;
   }
   return !ends.empty() || holes_are_near(blended);
+}
+
+bool reach_beyond_slots(ENTITY_LIST const& blended) {
+  constexpr std::size_t corners_without_slot = 4;
+  return std::ranges::any_of(blended, [&](ENTITY* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    auto const may_have_a_slot = [](COEDGE const* side) { return ring_of(side).size() > corners_without_slot; };
+    if (!edge || blend_edge_convexity(edge) != convex_edge_class ||
+        std::ranges::none_of(coedges_of(edge), may_have_a_slot))
+      return false;
+    return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+      return comes_beyond_a_gap(edge, end) && recess_at(edge, end, blended, recess_widths::less_than_the_blend);
+    });
+  });
 }
 
 void blend_past_recesses(BODY* body, ENTITY_LIST const& blended, recess_widths widths,

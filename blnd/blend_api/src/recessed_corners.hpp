@@ -20,6 +20,10 @@ enum class recess_widths { less_than_the_blend, any };
 // Whether any of the blends ends at a recess or comes to a hole, and all that end at one may go on.
 bool recesses_are_met(ENTITY_LIST const& blended, recess_widths widths);
 
+// Whether a convex blend ends at a slot that is narrower, and comes to its own face again beyond that, as on a clamp.
+// Its caps might leave out what is there.
+bool reach_beyond_slots(ENTITY_LIST const& blended);
+
 // No blend may meet one of the other convexity. `blend` is given those of one convexity, either in the body or in a
 // copy.
 void blend_past_recesses(BODY* body, ENTITY_LIST const& blended, recess_widths widths,
