@@ -325,6 +325,13 @@ bool begins_without(std::vector<asked_blend> const& request, asked_blend const& 
          (std::ranges::any_of(request, may_take) && !is_cut_at(asked, place));
 }
 
+bool ends_at(asked_blend const& asked, EDGE const* edge) {
+  return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+    APOINT const* const point = vertex->geometry().get();
+    return point == asked.end_points.start || point == asked.end_points.end;
+  });
+}
+
 // Where a convex blend has run on below a gap, or a fillet over a rib, it may not take the next edge beyond that, too.
 std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const& request, own_geometry const& own) {
   std::vector<EDGE const*> lost;
@@ -346,6 +353,11 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
         std::optional<QELposition> const deepest = deepest_place_passed(request, asked, edge);
         if (deepest && !is_on_body(asked.body, *deepest, QELresfit)) return deepest;
       }
+      // A blend that does not end there may still have come across a gap.
+      auto const takes = [&](asked_blend const& asked) {
+        return !ends_at(asked, edge) && is_across_a_gap(asked, edge, lost) && !begins_without(request, asked, edge);
+      };
+      if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
       continue;
     }
     auto const takes = [&](asked_blend const& asked) {
