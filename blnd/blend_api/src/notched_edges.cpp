@@ -180,11 +180,13 @@ class side_of_wall {
       plane const& flat = as<plane>(shape);
       out_ = is_reversed ? -flat.normal : flat.normal;
       root_ = place - dot(place - flat.root_point, out_) * out_;
-    } else if (is_cylinder(&shape) && as<cone>(shape).circular()) {
+    } else if (SUR_is_cone(shape) && as<cone>(shape).circular()) {
       cone const& tube = as<cone>(shape);
       out_ = tube.base.normal;
-      root_ = tube.base.centre + dot(place - tube.base.centre, out_) * out_;
-      radius_ = tube.base.major_axis_length();
+      slope_ = tube.sine_angle / tube.cosine_angle;
+      double const height = dot(place - tube.base.centre, out_);
+      root_ = tube.base.centre + height * out_;
+      radius_ = tube.base.major_axis_length() + height * slope_;
       is_inside_ = (tube.cosine_angle > 0.0) == is_reversed;
     } else {
       bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
@@ -193,13 +195,15 @@ class side_of_wall {
 
   bool holds(QELposition const& point) const {
     if (radius_ == 0.0) return dot(point - root_, out_) > -QELresabs;
-    double const off = cross(point - root_, out_).len() - radius_;
+    double const off = cross(point - root_, out_).len() - radius_at(dot(point - root_, out_));
     return is_inside_ ? off < QELresabs : off > -QELresabs;
   }
 
   void cut(BODY* body) const {
     if (radius_ > 0.0) {
-      BODY* const tube = make_cylinder(root_ - 2.0 * extent_ * out_, root_ + 2.0 * extent_ * out_, radius_);
+      double from = -2.0 * extent_, to = -from;
+      if (slope_ != 0.0) (slope_ > 0.0 ? from : to) = slope_ > 0.0 ? std::max(from, apex()) : std::min(to, apex());
+      BODY* const tube = make_cone(root_ + from * out_, root_ + to * out_, radius_at(from), radius_at(to));
       return check_outcome(is_inside_ ? api_intersect(tube, body) : api_subtract(tube, body));
     }
     QELvector const u = any_perpendicular(out_), v = cross(out_, u);
@@ -213,10 +217,14 @@ class side_of_wall {
   }
 
  private:
+  double apex() const { return -radius_ / slope_; }
+  double radius_at(double height) const { return std::max(0.0, radius_ + height * slope_); }
+
   QELposition root_;
   QELunit_vector out_;
   double extent_;
   double radius_ = 0.0;
+  double slope_ = 0.0;  // of a cone, which widens along its axis
   bool is_inside_ = false;
 };
 
