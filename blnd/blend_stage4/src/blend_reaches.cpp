@@ -296,18 +296,22 @@ bool passes_a_corner(std::vector<asked_blend> const& request, asked_blend const&
     return std::abs(dot(vertex->position() - circle.centre, circle.normal)) < QELresfit;
   };
   if (!is_in_plane(corner) || !is_in_plane(beyond)) return false;
-  auto const leads_on = [&](EDGE const* next) {
-    if (next == edge || !is_linear_edge(next) || (next->start() != corner && next->end() != corner)) return false;
-    QELposition const from = (next->start() == corner ? next->end() : next->start())->position();
-    bool const is_next = std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
-      return same_point(path.eval_position(asked.end_param(end)), from);
-    });
-    return is_next && same_point(closest_point_on_edge(next, circle.centre).position, corner->position(), QELresfit);
+  auto const leads_on_from = [&](VERTEX const* vertex) {
+    return [&, vertex](EDGE const* next) {
+      if (next == edge || !is_linear_edge(next) || (next->start() != vertex && next->end() != vertex)) return false;
+      QELposition const from = (next->start() == vertex ? next->end() : next->start())->position();
+      bool const is_next = std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+        return same_point(path.eval_position(asked.end_param(end)), from);
+      });
+      return is_next && same_point(closest_point_on_edge(next, circle.centre).position, vertex->position(), QELresfit);
+    };
   };
+  // The bottom of a keyway leads back to the other end of the arc.
+  if (std::ranges::any_of(lost, leads_on_from(beyond))) return false;
   auto const takes = [&](asked_blend const& other) {
     return &other != &asked && may_reach(other, beyond->position(), 1.0);
   };
-  return std::ranges::any_of(lost, leads_on) && std::ranges::none_of(request, takes);
+  return std::ranges::any_of(lost, leads_on_from(corner)) && std::ranges::none_of(request, takes);
 }
 
 // Whether the edge is still there where it begins, as seen from the blend, or only another blend has come there. That
