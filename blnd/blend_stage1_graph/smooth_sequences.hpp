@@ -31,6 +31,9 @@ EDGE* find_next_edge_between_other_faces(EDGE* edge, bool at_end);
 // Whether the edge goes on through the vertex into another of its convexity with a bend of less than a degree. The face
 // beyond cuts its blend off only far from there. Where a sheet ends, there is none at all.
 bool hardly_bends_into(EDGE const* next, EDGE const* edge, VERTEX const* vertex);
+// Whether the next edge goes on from it as the foot of something that stands on one of its faces, as a rib does on the
+// slanting side of a plate, up to the edge of that.
+bool becomes_a_foot(EDGE* edge, VERTEX* vertex, EDGE* next);
 
 // How an edge arrives at a vertex; filled in on first need, so that several other edges can be tried against it.
 struct edge_tangency_cache {

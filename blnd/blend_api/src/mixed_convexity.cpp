@@ -14,6 +14,7 @@
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/chamfer_room.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -45,6 +46,8 @@ namespace {
 constexpr std::string_view to_be_made = "BLENDENT";
 constexpr std::string_view mix_group = "BLENDENT_MIX";
 constexpr std::string_view base_group = "BLENDENT_BASE";
+constexpr std::string_view was_convex = "BLENDENT_CONVEX";
+constexpr std::string_view was_concave = "BLENDENT_CONCAVE";
 constexpr std::string_view to_stay_sharp = "BLENDENT_NOT";
 
 bool has_mark(ENTITY const* entity, std::string_view name) { return find_named_attrib(entity, name) != nullptr; }
@@ -52,7 +55,7 @@ bool has_mark(ENTITY const* entity, std::string_view name) { return find_named_a
 void mix_blend_init_attribs(ENTITY_LIST const& owners) {
   for (ENTITY* owner : owners) {
     for (EDGE* edge : edges_of(owner)) {
-      for (std::string_view name : {mix_group, base_group, to_be_made, to_stay_sharp})
+      for (std::string_view name : {mix_group, base_group, to_be_made, was_convex, was_concave, to_stay_sharp})
         remove_generic_named_attribute(edge, name);
     }
   }
@@ -342,7 +345,13 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   find_named_attribute_from_edges(body, to_be_made, edges);
   mark_blend_vertices(edges, edges);
   if (edges.empty()) return;
-  convexities_keep_their_order() ? fix_with_parts(edges, stage) : fix_blends(edges, stage);
+  auto const fix = [&] { convexities_keep_their_order() ? fix_with_parts(edges, stage) : fix_blends(edges, stage); };
+  // Where a fillet has come first, the edge of a round that ends at it runs on round the end of that.
+  if (other_convexity_first::any() && blends_may_stop_before_other_faces() && may_end_square(edges)) {
+    if (record_run(fix).result.ok()) return;
+    end_square(edges);
+  }
+  fix();
 }
 
 // Where edges of only one convexity are left out at a corner, the order of the two groups keeps the later blends from
@@ -400,12 +409,15 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
   ENTITY_LIST base = asked;
   for (ENTITY* entity : base) {
     auto* const edge = static_cast<EDGE*>(entity);
-    if (!is_sharp(blend_edge_convexity(edge))) {
+    // The end of a fillet may stand on a part of the edge, which is its foot then.
+    edge_convexity_class const kind = blend_edge_convexity(edge);
+    bool const has_turned = is_sharp(kind) && has_mark(edge, kind == convex_edge_class ? was_concave : was_convex);
+    if (!is_sharp(kind) || has_turned) {
       remove_generic_named_attribute(edge, base_group);
       remove_generic_named_attribute(edge, to_be_made);
       base.remove(edge);
       // The first blends have left nothing here to blend.
-      if (blend_edge_convexity(edge) == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
+      if (has_turned || kind == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
     } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
       carry_round_over(new_edges, edge, base);
     }
@@ -553,6 +565,9 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
     mark_edges_left_out(all_corners);
+    for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) {
+      add_generic_named_attribute(edge, is_convex(edge) ? was_convex : was_concave);
+    }
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
     reject_corners_left(made_first, new_edges);
     carry_base_group_over(body, new_edges);

@@ -93,10 +93,16 @@ bool comes_to_a_slight_bend(EDGE* edge, VERTEX const* vertex, blend_end end) {
   });
 }
 
+// The front of what stands there, carried on under its foot, would lead the blend past it.
+bool comes_to_a_foot(EDGE* edge, VERTEX* vertex) {
+  return std::ranges::any_of(edges_around(vertex), [&](EDGE* next) { return becomes_a_foot(edge, vertex, next); });
+}
+
 bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
   EDGE* const edge = blend.blended_edge();
-  return is_free_end(blend, end) &&
-         (runs_on_between_other_faces(edge, end) || comes_to_a_slight_bend(edge, end_vertex(edge, end), end));
+  VERTEX* const vertex = end_vertex(edge, end);
+  return is_free_end(blend, end) && (runs_on_between_other_faces(edge, end) ||
+                                     comes_to_a_slight_bend(edge, vertex, end) || comes_to_a_foot(edge, vertex));
 }
 
 }  // namespace
@@ -112,6 +118,13 @@ void drop_stops_at_edge_ends(ENTITY_LIST const& blended) {
 bool may_end_square(ENTITY_LIST const& blended) { return !ends_with(blended, ends_square).empty(); }
 
 void end_square(ENTITY_LIST const& blended) { set_stop_angles(ends_with(blended, ends_square), square); }
+
+bool come_to_feet(ENTITY_LIST const& blended) {
+  return !ends_with(blended, [](ATTRIB_FFBLEND const& blend, blend_end end) {
+            EDGE* const edge = blend.blended_edge();
+            return comes_to_a_foot(edge, end_vertex(edge, end));
+          }).empty();
+}
 
 bool come_to_slight_bends(ENTITY_LIST const& blended) {
   return !ends_with(blended, comes_to_a_slight_bend_inwards).empty();

@@ -14,7 +14,8 @@ bool have_stops_at_edge_ends(ENTITY_LIST const& blended);
 void drop_stops_at_edge_ends(ENTITY_LIST const& blended);
 
 // Whether an edge is not blended beyond its end, though no face closes its blend there: it runs on smoothly between two
-// other faces, as the inner edge of a body does whose ends were rounded before, or hardly bends.
+// other faces, as the inner edge of a body does whose ends were rounded before, or hardly bends, or becomes the foot of
+// something.
 bool may_end_square(ENTITY_LIST const& blended);
 // Puts square stops there.
 void end_square(ENTITY_LIST const& blended);
@@ -23,5 +24,8 @@ void end_square(ENTITY_LIST const& blended);
 // under the edge, would close the blend, but leave the more of the edge sharp the wider that is, and at last all of it.
 bool come_to_slight_bends(ENTITY_LIST const& blended);
 void end_at_slight_bends(ENTITY_LIST const& blended);
+
+// Whether the line of an edge goes on as the foot of something.
+bool come_to_feet(ENTITY_LIST const& blended);
 
 }  // namespace qel

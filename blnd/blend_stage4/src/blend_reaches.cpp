@@ -234,8 +234,11 @@ bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDG
     }
   }
   auto const passes = [&](EDGE const* other) { return closest_point_on_edge(other, between).distance < QELresfit; };
-  if (least < QELresfit || is_on_body(asked.body, between, QELresfit) || std::ranges::any_of(lost, passes))
-    return false;
+  if (least < QELresfit) return false;
+  // What stands on the line there, as a rib does, ends the blend like a gap.
+  bool const is_left = is_on_body(asked.body, between, QELresfit);
+  if (is_left && offset.len() < QELresfit) return is_parallel;
+  if (is_left || std::ranges::any_of(lost, passes)) return false;
   if (offset.len() < QELresfit) return is_parallel;
   std::optional<bool> const was_there = was_on_face(asked, between, normalise(offset), lost);
   return was_there ? !*was_there : is_parallel && !is_cut_at(asked, between);

@@ -13,6 +13,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -40,6 +41,15 @@ bool runs_out_over(asked_blend const& asked, QELposition const& point) {
   return aside > QELresfit && aside < width_at(asked, t);
 }
 
+bool is_on_edge(BODY const* body, QELposition const& point, double tolerance) {
+  auto const is_near = [&](QELbox const& box) { return enlarge_box(box, tolerance) >> point; };
+  return std::ranges::any_of(faces_near(body, {point, point}, tolerance), [&](FACE const* face) {
+    return std::ranges::any_of(coedges_near(face, is_near), [&](COEDGE const* coedge) {
+      return coedge->edge()->geometry() && closest_point_on_edge(coedge->edge(), point).distance < tolerance;
+    });
+  });
+}
+
 }  // namespace
 
 std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end<std::vector<EDGE*>> const& around) {
@@ -52,16 +62,17 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
            std::ranges::is_permutation(faces, faces_of(next));
   };
   for (blend_end const end : {at_start, at_end}) {
-    VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+    VERTEX* const vertex = end == at_start ? edge->start() : edge->end();
     std::optional<QELunit_vector> direction;
-    for (EDGE const* next : around[end]) {
+    for (EDGE* next : around[end]) {
       if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next)) continue;
       if (!direction) direction = edge_dir_at(edge, vertex);
       bool const same_faces = parts_the_same_faces(next);
       if (!same_faces && !may_run_on(*direction, next, vertex)) continue;
       bool const smooth = !same_faces && next == find_next_smooth_edge(edge, end == at_end);
-      if (same_faces || smooth || hardly_bends_into(next, edge, vertex))
-        found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), smooth});
+      bool const foot = becomes_a_foot(edge, vertex, next);
+      if (same_faces || smooth || foot || hardly_bends_into(next, edge, vertex))
+        found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), smooth, foot});
     }
   }
   // Where a curved face gets too narrow for the ball, its path may turn back, and lead along the edge on the other
@@ -73,7 +84,7 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
       if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next) || !parts_the_same_faces(next) ||
           std::ranges::any_of(found, is_known))
         continue;
-      found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), false});
+      found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), false, false});
     }
     break;
   }
@@ -120,7 +131,8 @@ std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, st
     QELposition const point = at_share(share);
     auto const is_close = [&](asked_blend const& asked) { return may_reach(asked, point, allowance); };
     if (std::ranges::any_of(request, is_close)) continue;
-    if (is_on_body(neighbour.body, point, tolerance)) return std::nullopt;
+    if (neighbour.is_foot ? is_on_edge(neighbour.body, point, tolerance) : is_on_body(neighbour.body, point, tolerance))
+      return std::nullopt;
     auto const is_run_out_over = [&](asked_blend const& asked) {
       return may_run_out(asked) && runs_out_over(asked, point);
     };
