@@ -187,21 +187,26 @@ void drill_through(BODY* plugs, std::vector<plane> const& mouths, double depth, 
   bl_sys_error(BL_UNFIN_SHEET);
 }
 
-// The planes in which the holes open.
+// The planes in which the holes open. Nothing leads them out of what comes to cover a mouth in a curved face.
 std::vector<plane> mouths_of(std::vector<filled_hole> const& filled, BODY const* plugs) {
   std::vector<plane> mouths;
+  auto const has = [](plane const& own, std::vector<QELposition> const& mouth) {
+    return std::ranges::all_of(
+        mouth, [&](QELposition const& place) { return std::abs(dot(place - own.root_point, own.normal)) < QELresabs; });
+  };
   for (FACE const* face : faces_of(plugs)) {
     if (!is_PLANE(face->geometry())) continue;
     auto const& own = as<plane>(face->geometry()->equation());
-    auto const lies_in_it = [&](QELposition const& place) {
-      return std::abs(dot(place - own.root_point, own.normal)) < QELresabs;
+    auto const opens_in_it = [&](filled_hole const& each) {
+      return std::ranges::any_of(each.at_mouths, [&](auto const& mouth) { return has(own, mouth); });
     };
-    auto const is_its_mouth = [&](std::vector<QELposition> const& mouth) {
-      return std::ranges::all_of(mouth, lies_in_it);
-    };
-    if (std::ranges::any_of(filled,
-                            [&](auto const& each) { return std::ranges::any_of(each.at_mouths, is_its_mouth); }))
-      mouths.push_back(own);
+    if (std::ranges::any_of(filled, opens_in_it)) mouths.push_back(own);
+  }
+  for (filled_hole const& each : filled) {
+    for (std::vector<QELposition> const& mouth : each.at_mouths) {
+      if (std::ranges::none_of(mouths, [&](plane const& own) { return has(own, mouth); }))
+        bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, mouth.front());
+    }
   }
   return mouths;
 }

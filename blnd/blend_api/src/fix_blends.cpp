@@ -501,6 +501,11 @@ class marked_blends {
     return may_reshape_ && convexities_keep_their_order() && edges_mix_blends(entities_) && is_solid_body(body_) &&
            drilled_holes_are_near(entities_);
   }
+  // A patch goes over no hole, as the blends of edges may.
+  bool have_patches_near_holes() const {
+    return may_reshape_ && std::ranges::any_of(entities_, is_VERTEX) && is_solid_body(body_) &&
+           drilled_holes_are_near(entities_);
+  }
   run_record run_before_drilling() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_before_drilling(body_, entities_, fix_part); });
@@ -696,6 +701,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
+    {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
