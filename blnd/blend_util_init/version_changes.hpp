@@ -62,8 +62,8 @@ inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 // Before, such blends were refused.
 inline bool patches_may_be_flat() { return version_at_least(17, 0, 0); }
 
-// Of blends that do not come near each other, each is made in whatever way it needs. Before, all of a fix were made in one
-// way, so that some could be cut short only since others had to be.
+// Of blends that do not come near each other, each is made in whatever way it needs. Before, all of a fix were made in
+// one way, so that some could be cut short only since others had to be.
 inline bool blends_apart_have_ways_of_their_own() { return version_at_least(17, 0, 0); }
 
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.

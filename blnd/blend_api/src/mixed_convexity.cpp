@@ -12,12 +12,14 @@
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/mixed_continuation.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/beginning_blends.hpp"
 #include "blnd/blend_api/src/chamfer_room.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
@@ -256,18 +258,40 @@ bool have_common(ENTITY_LIST const& a, ENTITY_LIST const& b) {
   return std::ranges::any_of(a, [&](ENTITY const* each) { return b.contains(each); });
 }
 
+// What all corners would have made first, and later.
+corner_order summary_of(std::vector<corner_order> const& orders) {
+  corner_order summary;
+  for (corner_order const& order : orders) {
+    summary.first.add(order.first);
+    summary.later.add(order.later);
+  }
+  return summary;
+}
+
 // Two groups do not do where a network is to come after a second one and before a third, as a fillet that runs into a
 // round at one end, and on which another one ends at the other. Answers the edges that then go ahead of all others.
 ENTITY_LIST edges_to_go_ahead(std::vector<corner_order> const& orders) {
-  ENTITY_LIST first_somewhere, later_somewhere, ahead;
+  corner_order const all = summary_of(orders);
+  ENTITY_LIST ahead;
   for (corner_order const& order : orders) {
-    first_somewhere.add(order.first);
-    later_somewhere.add(order.later);
-  }
-  for (corner_order const& order : orders) {
-    if (have_common(order.later, first_somewhere) && !have_common(order.first, later_somewhere)) ahead.add(order.first);
+    if (have_common(order.later, all.first) && !have_common(order.first, all.later)) ahead.add(order.first);
   }
   return ahead;
+}
+
+// Some corner has blends before others that a second one has after them, and no network can go ahead of the rest.
+// Rounds are then parted within their networks. Chamfers have one order in all of a network.
+ENTITY_LIST blends_to_break_circle(ENTITY_LIST const& corners) {
+  ENTITY_LIST first, later;
+  for (VERTEX const* corner : corners.array<VERTEX>()) {
+    vertex_survey const survey(corner);
+    bool const convex_first = convex_goes_first(corner, survey);
+    for (EDGE* edge : survey.blended) {
+      if (is_chamfer(find<ATTRIB_BLEND>(edge)) || find<ATTRIB_CONC_BLEND>(edge)) return {};
+      (is_convex(edge) == convex_first ? first : later).add(edge);
+    }
+  }
+  return blends_to_begin_with(corners, first, later);
 }
 
 bool is_settled(VERTEX const* corner) {
@@ -285,11 +309,12 @@ VERTEX* next_corner(ENTITY_LIST const& left) {
 }
 
 // False when a network would belong to both groups.
-bool group_networks_at(VERTEX* vertex, ENTITY_LIST const* parted, corner_log& log) {
+template <typename NETWORK_OF>
+bool group_networks_at(VERTEX* vertex, NETWORK_OF const& network, corner_log& log) {
   log.add_corner(vertex);
   vertex_survey const survey(vertex);
   std::vector<ENTITY_LIST> networks;
-  for (EDGE* edge : survey.blended) networks.push_back(network_of(edge, parted));
+  for (EDGE* edge : survey.blended) networks.push_back(network(edge));
 
   bool const convex_first = convex_goes_first(vertex, survey, networks);
   for (std::size_t i = 0; i < networks.size(); ++i) {
@@ -370,7 +395,9 @@ void mark_edges_left_out(ENTITY_LIST const& corners) {
 
 // The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request
 // went on from a listed one before, the round ends as it would without the first blends. Nor is it carried past a stop.
-ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge) {
+// Where rounds were parted within their networks, one of the first may be a round that it would have met in a mitre. It
+// does not go round the end of that to an edge that nobody listed.
+ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, bool within_networks) {
   ENTITY_LIST chain{edge};
   check_outcome(api_smooth_edge_seq(edge, chain));
   auto const is_left_out = [&](EDGE const* from, EDGE const* next) {
@@ -389,12 +416,26 @@ ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge) {
       }
     }
   }
+  if (!within_networks) return part;
+
+  ENTITY_LIST beyond;
+  for (ENTITY* member : part) {
+    if (!new_edges.contains(member) && !blended(member)) beyond.add(member);
+  }
+  for (ENTITY const* member : beyond) {
+    for (VERTEX const* vertex : vertices_of(member)) {
+      for (EDGE* next : edges_around(vertex)) {
+        if (part.contains(next) && !blended(next)) beyond.add(next);
+      }
+    }
+  }
+  for (ENTITY const* member : beyond) part.remove(member);
   return part;
 }
 
 // Chains that pass none of the new faces are as they were asked for.
-void carry_round_over(ENTITY_LIST const& new_edges, EDGE* edge, ENTITY_LIST& base) {
-  ENTITY_LIST const chain = chain_to_carry_over(new_edges, edge);
+void carry_round_over(ENTITY_LIST const& new_edges, EDGE* edge, bool within_networks, ENTITY_LIST& base) {
+  ENTITY_LIST const chain = chain_to_carry_over(new_edges, edge, within_networks);
   auto const is_new = [&](ENTITY const* each) { return new_edges.contains(each); };
   if (chain.iteration_count() > 1 && std::ranges::any_of(chain, is_new)) carry_rounds_along(chain, base);
 }
@@ -404,7 +445,7 @@ void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
   asked_blends::note_carried(blends);
 }
 
-void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
+void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, bool within_networks) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
   for (ENTITY* entity : base) {
@@ -419,7 +460,7 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
       // The first blends have left nothing here to blend.
       if (has_turned || kind == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
     } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
-      carry_round_over(new_edges, edge, base);
+      carry_round_over(new_edges, edge, within_networks, base);
     }
   }
   propogate_chamfer_attribute(base, new_edges, base);
@@ -530,19 +571,28 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
   ENTITY_LIST corners;
   ENTITY_LIST as_usual = edges;
   if (blends_listed_backwards::any() && convexities_keep_their_order()) as_usual.reverse();
-  bool more_to_come = false;
+  bool more_to_come = false, within_networks = false;
   if (edges_mix_blends(as_usual, corners)) {
     ENTITY_LIST const all_corners = corners;
     ENTITY_LIST const* parted = nullptr;
     if (convexities_keep_their_order()) {
       if (!all_corners_parted::any()) parted = &all_corners;
-      std::vector<corner_order> orders = orders_at(corners, parted);
+      std::vector<corner_order> const orders = orders_at(corners, parted);
+      ENTITY_LIST ahead = edges_to_go_ahead(orders);
+      corner_order const all = summary_of(orders);
+      if (parted && ahead.empty() && have_common(all.first, all.later)) {
+        ahead = blends_to_break_circle(corners);
+        within_networks = !ahead.empty();
+      }
       auto const is_torn = [](corner_order const& order) { return have_common(order.first, order.later); };
       if (parted && std::ranges::any_of(orders, is_torn)) {
-        parted = nullptr;
-        orders = orders_at(corners, parted);
+        if (within_networks) {
+          note_in_record(&run_record::corners_kept_whole);
+        } else {
+          parted = nullptr;
+          ahead = edges_to_go_ahead(orders_at(corners, parted));
+        }
       }
-      ENTITY_LIST const ahead = edges_to_go_ahead(orders);
       more_to_come = !ahead.empty();
       mix_blend_add_mark(ahead, mix_group);
     }
@@ -551,9 +601,10 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
         if (!is_settled(corner)) corners.remove(corner);
       }
     }
+    auto const network = [&](EDGE* edge) { return within_networks ? ENTITY_LIST{edge} : network_of(edge, parted); };
     while (!corners.empty()) {
       VERTEX* const vertex = next_corner(corners);
-      if (!group_networks_at(vertex, parted, log)) return false;
+      if (!group_networks_at(vertex, network, log)) return false;
       corners.remove(vertex);
     }
     for (ENTITY* edge : edges) mix_blend_add_mark(edge, base_group);
@@ -570,7 +621,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     }
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
     reject_corners_left(made_first, new_edges);
-    carry_base_group_over(body, new_edges);
+    carry_base_group_over(body, new_edges, within_networks);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
