@@ -22,6 +22,9 @@ class used_up_edges_allowed : public counted_scope<used_up_edges_allowed> {};
 // all.
 class all_corners_parted : public counted_scope<all_corners_parted> {};
 
+// While one of these lives, blends of one convexity that meet in mitres are not parted.
+class networks_kept_whole : public counted_scope<networks_kept_whole> {};
+
 // While one of these lives, the blends are listed from the last to the first. The convexity that goes first is still
 // that of the usual list.
 class blends_listed_backwards : public counted_scope<blends_listed_backwards> {};

@@ -27,6 +27,8 @@ struct run_record {
   bool edges_used_up = false;
   // Convex and concave blends were kept together for a corner that needs them all.
   bool corners_kept_whole = false;
+  // For such a corner, rounds were parted that meet in mitres.
+  bool networks_parted = false;
   // Where no patch was found for a vertex, nobody had tried whether the sections there leave room for one.
   bool sections_untried = false;
 

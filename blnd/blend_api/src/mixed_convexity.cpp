@@ -580,14 +580,14 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       std::vector<corner_order> const orders = orders_at(corners, parted);
       ENTITY_LIST ahead = edges_to_go_ahead(orders);
       corner_order const all = summary_of(orders);
-      if (parted && ahead.empty() && have_common(all.first, all.later)) {
+      if (parted && !networks_kept_whole::any() && ahead.empty() && have_common(all.first, all.later)) {
         ahead = blends_to_break_circle(corners);
         within_networks = !ahead.empty();
       }
       auto const is_torn = [](corner_order const& order) { return have_common(order.first, order.later); };
       if (parted && std::ranges::any_of(orders, is_torn)) {
         if (within_networks) {
-          note_in_record(&run_record::corners_kept_whole);
+          note_in_record(&run_record::networks_parted);
         } else {
           parted = nullptr;
           ahead = edges_to_go_ahead(orders_at(corners, parted));
