@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/covered_holes.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -250,13 +251,16 @@ std::optional<side_of_corner> side_in(FACE const* land, EDGE const* edge) {
   return side_of_corner{inward, dot(contact - edge_mid_pos(edge), inward)};
 }
 
-// Where the two blends part on the plane, if that is in a hole.
-bool parts_in_a_hole(FACE const* land, QELposition const& corner, side_of_corner const& one,
-                     side_of_corner const& other) {
+// Where the two blends part on the plane, unless they run on in one line.
+std::optional<QELposition> parting_place(QELposition const& corner, side_of_corner const& one,
+                                         side_of_corner const& other) {
   double const along = dot(one.inward, other.inward), square = 1.0 - along * along;
-  if (square < QELresnor) return false;
-  QELposition const place = corner + ((one.width - along * other.width) / square) * one.inward +
-                            ((other.width - along * one.width) / square) * other.inward;
+  if (square < QELresnor) return std::nullopt;
+  return corner + ((one.width - along * other.width) / square) * one.inward +
+         ((other.width - along * one.width) / square) * other.inward;
+}
+
+bool lies_in_hole(QELposition const& place, FACE const* land) {
   if (point_in_face(place, land) != point_outside_face) return false;
   COEDGE const* nearest = nullptr;
   double least = std::numeric_limits<double>::infinity();
@@ -265,6 +269,30 @@ bool parts_in_a_hole(FACE const* land, QELposition const& corner, side_of_corner
     if (away < least) least = away, nearest = coedge;
   }
   return nearest && is_hole_loop(nearest->loop()) && blend_edge_convexity(nearest->edge()) == convex_edge_class;
+}
+
+// Where the blend ends on the plane beside its edge, at the corner.
+std::optional<QELposition> end_beside(FACE const* land, EDGE const* edge, VERTEX const* corner) {
+  COEDGE const* const side = edge->coedge(land);
+  curve const& path = edge->geometry()->equation();
+  QELinterval const range = edge->curve_range();
+  bool const at_low_end = same_point(path.eval_position(range.start_pt()), corner->position(), QELresfit);
+  std::optional<left_and_right<QELposition>> const contacts =
+      side ? contacts_of_blend(edge, at_low_end ? range.start_pt() : range.end_pt()) : std::nullopt;
+  if (!contacts) return std::nullopt;
+  return side_coedge(edge, left_side) == side ? contacts->left : contacts->right;
+}
+
+// Whether a hole has taken a part of the line in which two fillets or chamfers of one chain, or of one corner, meet.
+bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* other) {
+  if (!is_PLANE(land->geometry()) || !other->coedge(land) || std::ranges::none_of(loops_of(land), is_hole_loop))
+    return false;
+  auto const one = side_in(land, edge), second = side_in(land, other);
+  std::optional<QELposition> const parting =
+      one && second ? parting_place(corner->position(), *one, *second) : end_beside(land, edge, corner);
+  return parting && std::ranges::any_of(std::array{0.25, 0.5, 0.75, 1.0}, [&](double share) {
+           return lies_in_hole(interpolate(share, corner->position(), *parting), land);
+         });
 }
 
 }  // namespace
@@ -309,11 +337,15 @@ bool corners_lie_in_holes(ENTITY_LIST const& blended) {
     if (blend_edge_convexity(edge) != concave_edge_class) return false;
     return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* corner) {
       return std::ranges::any_of(edges_around(corner), [&](EDGE* other) {
-        if (!blended.contains(other) || blend_edge_convexity(other) != convex_edge_class) return false;
+        if (other == edge || !blended.contains(other)) return false;
+        bool const is_mixed = blend_edge_convexity(other) == convex_edge_class;
         return std::ranges::any_of(faces_of(edge), [&](FACE const* land) {
+          if (!is_mixed) return meet_in_a_hole(land, corner, edge, other);
           if (!is_PLANE(land->geometry())) return false;
           auto const one = side_in(land, edge), second = side_in(land, other);
-          return one && second && parts_in_a_hole(land, corner->position(), *one, *second);
+          std::optional<QELposition> const place =
+              one && second ? parting_place(corner->position(), *one, *second) : std::nullopt;
+          return place && lies_in_hole(*place, land);
         });
       });
     });

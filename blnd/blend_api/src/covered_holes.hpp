@@ -19,6 +19,8 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
 // front edge. The later blend has to go on over the earlier one there, and finds no way where the hole has taken the
 // place in which they part. So they are made on a copy without the holes, and come out as if those were drilled later.
 
+// The same goes for the line in which two concave blends meet, in a corner or in one chain.
+
 // Whether a hole has taken such a place.
 bool corners_lie_in_holes(ENTITY_LIST const& blended);
 // Whether a concave blend comes over a countersunk hole. That goes on straight from its mouth, and not up its slope.
