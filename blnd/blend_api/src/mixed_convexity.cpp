@@ -556,18 +556,19 @@ void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST 
   }
 }
 
-bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage);
+bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage,
+                          bool parted_within = false);
 
 // The first blends may have changed the other corners, so that these are looked at anew.
-bool fix_remaining_networks(ENTITY* body, corner_log& log, int& stage) {
+bool fix_remaining_networks(ENTITY* body, corner_log& log, int& stage, bool parted_within) {
   ENTITY_LIST const left = marked_edges(body, to_be_made);
   mix_blend_init_attribs({body});
   mix_blend_add_mark(left, to_be_made);
-  return fix_body_by_networks(body, left, log, stage);
+  return fix_body_by_networks(body, left, log, stage, parted_within);
 }
 
 // False, with no blend made, when they cannot be parted into two groups.
-bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage) {
+bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage, bool parted_within) {
   ENTITY_LIST corners;
   ENTITY_LIST as_usual = edges;
   if (blends_listed_backwards::any() && convexities_keep_their_order()) as_usual.reverse();
@@ -621,11 +622,12 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     }
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
     reject_corners_left(made_first, new_edges);
-    carry_base_group_over(body, new_edges, within_networks);
+    parted_within = parted_within || within_networks;
+    carry_base_group_over(body, new_edges, parted_within);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
-  if (!more_to_come || !fix_remaining_networks(body, log, stage)) make_the_rest(body, {}, stage);
+  if (!more_to_come || !fix_remaining_networks(body, log, stage, parted_within)) make_the_rest(body, {}, stage);
   return true;
 }
 
