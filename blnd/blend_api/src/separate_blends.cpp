@@ -34,26 +34,14 @@ bool is_plain_corner(VERTEX const* vertex, edge_convexity_class kind) {
   });
 }
 
-bool has_a_patch(VERTEX const* vertex, ENTITY_LIST const& blended) {
-  return std::ranges::count_if(edges_around(vertex), [&](EDGE* edge) { return blended.contains(edge); }) > 2;
-}
-
 // With the sequences that it meets where an edge of the other kind ends, as the outline of an angle does in the inner
-// corner. Alone, a blend would go no farther than that. Nor are those parted that a patch joins.
-ENTITY_LIST stretch_of(ENTITY* entity, ENTITY_LIST const& blended) {
-  ENTITY* edge = entity;
-  if (VERTEX const* const corner = entity_cast<VERTEX>(entity)) {
-    for (EDGE* each : edges_around(corner)) {
-      if (blended.contains(each)) edge = each;
-    }
-  }
+// corner. Alone, a blend would go no farther than that.
+ENTITY_LIST stretch_of(ENTITY* edge, ENTITY_LIST const& blended) {
   edge_convexity_class const kind = blend_edge_convexity(static_cast<EDGE*>(edge));
   ENTITY_LIST stretch = sequence_of(edge, blended);
   for (int i = 0; i < stretch.count(); ++i) {
-    if (!is_EDGE(stretch[i])) continue;
-    for (VERTEX* vertex : vertices_of(stretch[i])) {
-      if (blended.contains(vertex)) stretch.add(vertex);
-      if (is_plain_corner(vertex, kind) && !has_a_patch(vertex, blended)) continue;
+    for (VERTEX const* vertex : vertices_of(stretch[i])) {
+      if (is_plain_corner(vertex, kind)) continue;
       for (EDGE* next : edges_around(vertex)) {
         if (blended.contains(next) && !stretch.contains(next)) stretch.add(sequence_of(next, blended));
       }
@@ -133,22 +121,21 @@ bool is_notch_between_arcs(VERTEX const* vertex, ENTITY_LIST const& blended) {
          });
 }
 
-// Whether sequences meet, and only at such corners.
+// Whether sequences meet, and only in pairs and at such corners.
 template <class Test>
 bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
+  if (!std::ranges::all_of(blended, is_EDGE)) return false;
   bool any = false;
-  for (ENTITY* entity : blended) {
-    EDGE const* const edge = entity_cast<EDGE>(entity);
-    if (!edge) continue;
-    ENTITY_LIST const sequence = sequence_of(entity, blended);
+  for (EDGE* edge : blended.array<EDGE>()) {
+    ENTITY_LIST const sequence = sequence_of(edge, blended);
     for (VERTEX const* vertex : {edge->start(), edge->end()}) {
       std::vector<EDGE*> const around = edges_around(vertex);
       auto const others = std::ranges::count_if(
           around, [&](EDGE* other) { return blended.contains(other) && !sequence.contains(other); });
-      if (others > 0 && !suits(vertex, edge, others)) return false;
+      if (others > 1 || (others == 1 && !suits(vertex, edge))) return false;
       // Parts of one edge, whose blends do not go on into each other.
       if (others == 1 && around.size() == 2) return false;
-      any = any || others > 0;
+      any = any || others == 1;
     }
   }
   return any;
@@ -157,29 +144,20 @@ bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
 }  // namespace
 
 bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
-  auto const is_part_of_a_blend = [&](ENTITY const* entity) {
-    return is_EDGE(entity) || (is_VERTEX(entity) && has_a_patch(static_cast<VERTEX const*>(entity), blended));
-  };
-  if (!std::ranges::all_of(blended, is_part_of_a_blend)) return false;
   bool any = false;
-  bool const are_alike = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE const* edge, auto others) {
+  bool const are_alike = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE const* edge) {
     edge_convexity_class const kind = blend_edge_convexity(edge);
-    if (is_plain_corner(vertex, kind)) {
-      any = any || others == 1;
-      return true;
-    }
-    return others == 1 && std::ranges::none_of(edges_around(vertex), [&](EDGE* other) {
-             return blended.contains(other) && blend_edge_convexity(other) != kind;
-           });
+    if (is_plain_corner(vertex, kind)) return any = true;
+    return std::ranges::none_of(edges_around(vertex), [&](EDGE* other) {
+      return blended.contains(other) && blend_edge_convexity(other) != kind;
+    });
   });
   return are_alike && any && stretch_of(blended.first(), blended).iteration_count() < blended.iteration_count();
 }
 
 bool meet_at_notches(ENTITY_LIST const& blended) {
-  return std::ranges::all_of(blended, is_EDGE) &&
-         meet_at_corners(blended, [&](VERTEX const* vertex, EDGE const*, auto others) {
-           return others == 1 && is_notch_between_arcs(vertex, blended);
-         });
+  return meet_at_corners(blended,
+                         [&](VERTEX const* vertex, EDGE const*) { return is_notch_between_arcs(vertex, blended); });
 }
 
 bool are_plain_networks(ENTITY_LIST const& blended) {

@@ -12,8 +12,8 @@ namespace qel {
 
 class BODY;
 
-// Whether the blends are several smooth sequences, some of which meet in pairs where only edges of their own kind end.
-// Each then goes straight on past the end of the other, and cuts that off.
+// Whether the blends are several smooth sequences that meet in pairs, and only edges of their own kind end where some
+// of them do. Each then goes straight on past the end of the other, and cuts that off.
 bool meet_in_plain_mitres(ENTITY_LIST const& blended);
 
 // Whether they meet where an upright edge of the other kind parts two arcs, as it does between two discs that overlap.
@@ -26,7 +26,7 @@ bool are_plain_networks(ENTITY_LIST const& blended);
 using blend_maker = std::function<void(BODY* body, ENTITY_LIST const& part)>;
 
 // All on a solid. `blend` is given one sequence, or network, after the other, each on a copy of the body. A stretch is
-// all the sequences that meet one after the other in inner corners or in patches.
+// all the sequences that meet one after the other in inner corners.
 void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
