@@ -317,19 +317,25 @@ bool passes_a_corner(std::vector<asked_blend> const& request, asked_blend const&
   return std::ranges::any_of(lost, leads_on_from(corner)) && std::ranges::none_of(request, takes);
 }
 
-// Whether the edge is still there where it begins, as seen from the blend, or only another blend has come there. That
-// may also have cut off its far end.
-bool begins_without(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge) {
+QELposition near_beginning(asked_blend const& asked, EDGE const* edge) {
   constexpr double near_start = 0.1;
   QELposition const from = asked.path->equation().eval_position(asked.edge_range.mid_pt());
   bool const starts_nearer = distance(edge_start_pos(edge), from) < distance(edge_end_pos(edge), from);
-  double const share = starts_nearer ? near_start : 1.0 - near_start;
-  QELposition const place = edge_param_pos(edge, edge->param_range().interpolate(share));
+  return edge_param_pos(edge, edge->param_range().interpolate(starts_nearer ? near_start : 1.0 - near_start));
+}
+
+// Whether the edge is still there where it begins, as seen from the blend. Another blend may have cut off its far end.
+bool begins_as_before(asked_blend const& asked, EDGE const* edge) {
+  return is_on_body(asked.body, near_beginning(asked, edge), QELresfit);
+}
+
+// Whether only another blend has come to where the edge begins.
+bool is_for_another(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge) {
+  QELposition const place = near_beginning(asked, edge);
   auto const may_take = [&](asked_blend const& other) {
     return &other != &asked && may_reach(other, place, allowance);
   };
-  return is_on_body(asked.body, place, QELresfit) ||
-         (std::ranges::any_of(request, may_take) && !is_cut_at(asked, place));
+  return std::ranges::any_of(request, may_take) && !is_cut_at(asked, place);
 }
 
 bool ends_at(asked_blend const& asked, EDGE const* edge) {
@@ -362,7 +368,8 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
       }
       // A blend that does not end there may still have come across a gap.
       auto const takes = [&](asked_blend const& asked) {
-        return !ends_at(asked, edge) && is_across_a_gap(asked, edge, lost) && !begins_without(request, asked, edge);
+        return !ends_at(asked, edge) && is_across_a_gap(asked, edge, lost) && !begins_as_before(asked, edge) &&
+               !is_for_another(request, asked, edge);
       };
       if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
       continue;
@@ -370,7 +377,7 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
       return may_not_run_on && (is_across_a_gap(asked, edge, lost) || passes_a_corner(request, asked, edge, lost)) &&
-             !begins_without(request, asked, edge);
+             !begins_as_before(asked, edge);
     };
     if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
   }
