@@ -497,9 +497,7 @@ class marked_blends {
   }
 
   // Otherwise the later blend would rest on the rim of the hole, or find no way past that.
-  bool part_in_holes() const {
-    return may_reshape_ && is_solid_body(body_) && corners_lie_in_holes(entities_);
-  }
+  bool part_in_holes() const { return may_reshape_ && is_solid_body(body_) && corners_lie_in_holes(entities_); }
   bool come_over_sunk_holes() const { return may_reshape_ && reach_sunk_holes(entities_) && is_solid_body(body_); }
   bool mix_beside_holes() const {
     return may_reshape_ && convexities_keep_their_order() && edges_mix_blends(entities_) && is_solid_body(body_) &&
