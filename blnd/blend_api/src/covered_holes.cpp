@@ -63,13 +63,30 @@ bool is_covered_rim(LOOP const* loop, std::vector<EDGE*> const& blended, double 
   return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_covered_part);
 }
 
+// Which faces have holes drilled into them. A face may have many loops, and many blended edges that ask.
+class drilled_faces {
+ public:
+  bool contains(FACE* face) {
+    int const known = asked_.lookup(face);
+    if (known >= 0) return drilled_[known];
+    asked_.add(face);
+    auto const is_drilled = [](LOOP const* loop) {
+      auto const is_rim = [](COEDGE const* each) { return blend_edge_convexity(each->edge()) == convex_edge_class; };
+      return std::ranges::any_of(ring_of(loop->start()), is_rim) && is_hole_loop(loop);
+    };
+    drilled_.push_back(std::ranges::any_of(loops_of(face), is_drilled));
+    return drilled_.back();
+  }
+
+ private:
+  ENTITY_LIST asked_;
+  std::vector<bool> drilled_;
+};
+
 // Whether a countersunk hole lies in part under the blend of the edge. A cap would go on up its slope, through the
 // blend.
 bool reaches_a_sunk_hole(EDGE* edge) {
   constexpr int samples = 16;
-  auto const has_holes = [](COEDGE const* side) { return std::ranges::any_of(loops_of(side->face()), is_hole_loop); };
-  if (blend_edge_convexity(edge) != concave_edge_class || std::ranges::none_of(coedges_of(edge), has_holes))
-    return false;
   double const reach = reach_of_blend(edge);
   if (!std::isfinite(reach)) return false;
   return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
@@ -285,8 +302,7 @@ std::optional<QELposition> end_beside(FACE const* land, EDGE const* edge, VERTEX
 
 // Whether a hole has taken a part of the line in which two fillets or chamfers of one chain, or of one corner, meet.
 bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* other) {
-  if (!is_PLANE(land->geometry()) || !other->coedge(land) || std::ranges::none_of(loops_of(land), is_hole_loop))
-    return false;
+  if (!is_PLANE(land->geometry()) || !other->coedge(land)) return false;
   auto const one = side_in(land, edge), second = side_in(land, other);
   std::optional<QELposition> const parting =
       one && second ? parting_place(corner->position(), *one, *second) : end_beside(land, edge, corner);
@@ -328,18 +344,26 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
 }
 
 bool reach_sunk_holes(ENTITY_LIST const& blended) {
-  return std::ranges::any_of(edges_in(blended), reaches_a_sunk_hole);
+  drilled_faces drilled;
+  return std::ranges::any_of(edges_in(blended), [&](EDGE* edge) {
+    return blend_edge_convexity(edge) == concave_edge_class &&
+           std::ranges::any_of(faces_of(edge), [&](FACE* land) { return drilled.contains(land); }) &&
+           reaches_a_sunk_hole(edge);
+  });
 }
 
 bool corners_lie_in_holes(ENTITY_LIST const& blended) {
+  drilled_faces drilled;
   std::vector<EDGE*> const edges = edges_in(blended);
   return std::ranges::any_of(edges, [&](EDGE const* edge) {
     if (blend_edge_convexity(edge) != concave_edge_class) return false;
-    return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* corner) {
+    std::vector<FACE*> lands = faces_of(edge);
+    std::erase_if(lands, [&](FACE* land) { return !drilled.contains(land); });
+    return !lands.empty() && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* corner) {
       return std::ranges::any_of(edges_around(corner), [&](EDGE* other) {
         if (other == edge || !blended.contains(other)) return false;
         bool const is_mixed = blend_edge_convexity(other) == convex_edge_class;
-        return std::ranges::any_of(faces_of(edge), [&](FACE const* land) {
+        return std::ranges::any_of(lands, [&](FACE const* land) {
           if (!is_mixed) return meet_in_a_hole(land, corner, edge, other);
           if (!is_PLANE(land->geometry())) return false;
           auto const one = side_in(land, edge), second = side_in(land, other);

@@ -378,15 +378,22 @@ bool recesses_are_met(ENTITY_LIST const& blended, recess_widths widths) {
 }
 
 bool reach_beyond_slots(ENTITY_LIST const& blended) {
-  constexpr std::size_t corners_without_slot = 4;
+  constexpr int corners_without_slot = 4;
   return std::ranges::any_of(blended, [&](ENTITY* entity) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
-    auto const may_have_a_slot = [](COEDGE const* side) { return ring_of(side).size() > corners_without_slot; };
+    auto const may_have_a_slot = [](COEDGE const* side) {
+      COEDGE const* corner = side;
+      for (int i = 0; i < corners_without_slot; ++i) {
+        corner = corner->next();
+        if (!corner || corner == side) return false;
+      }
+      return true;
+    };
     if (!edge || blend_edge_convexity(edge) != convex_edge_class ||
         std::ranges::none_of(coedges_of(edge), may_have_a_slot))
       return false;
     return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
-      return comes_beyond_a_gap(edge, end) && recess_at(edge, end, blended, recess_widths::less_than_the_blend);
+      return recess_at(edge, end, blended, recess_widths::less_than_the_blend) && comes_beyond_a_gap(edge, end);
     });
   });
 }
