@@ -92,6 +92,9 @@ QEL_ENTITY_NAMES(ATTRIB_XEDGE);
 
 // The marker for that coedge, or null; without a coedge, the edge's first.
 ATTRIB_XEDGE* find_xedge_attrib(EDGE const* edge, COEDGE const* coedge = nullptr);
+// The coedge of the blended edge that this edge of a patch runs across, if the patch has left nothing of that for a
+// face of its own; else null.
+COEDGE* used_up_edge_at(EDGE const* across);
 
 // On a sheet vertex where two springs meet in a point: the vertex that it stands for.
 class ATTRIB_XVERT : public ATTRIB_BLINFO {

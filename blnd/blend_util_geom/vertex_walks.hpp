@@ -7,6 +7,7 @@ namespace qel {
 
 class COEDGE;
 class EDGE;
+class FACE;
 class VERTEX;
 
 // The edge's first coedge if that starts at the vertex, else its partner; null when there is none.
@@ -28,6 +29,9 @@ coedge_fan fan_round(EDGE const* edge, VERTEX const* vertex, bool cross_gap = tr
 // The coedges met after `from`, which may start or end at the vertex, stepping to the partner of the neighbour at the
 // vertex until the edge of `from` comes back (its coedge is listed last) or the sheet ends.
 coedge_fan fan_beyond(COEDGE* from, VERTEX const* vertex);
+
+// The face in front of which the coedge ends, between the other two edges there; null where more than two others meet.
+FACE* face_at_end(COEDGE const* coedge);
 
 // The parameters on the EDGE, to the bit, at which a coedge starts and ends.
 double edge_param_at_start(COEDGE const* coedge);

@@ -1,6 +1,7 @@
 #include "blnd/blend_attrib/sheet_markers.hpp"
 
 #include "blnd/blend_attrib/attribute_debug.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -80,6 +81,13 @@ ATTRIB_XEDGE* find_xedge_attrib(EDGE const* edge, COEDGE const* coedge) {
   auto* marker = find<ATTRIB_XEDGE>(edge);
   while (marker && coedge && marker->coedge() != coedge) marker = find_next<ATTRIB_XEDGE>(marker);
   return marker;
+}
+
+COEDGE* used_up_edge_at(EDGE const* across) {
+  ATTRIB_XEDGE const* const marker = find_xedge_attrib(across);
+  COEDGE* const blended = marker ? marker->coedge() : nullptr;
+  ATTRIB_FFBLEND const* const blend = blended ? find<ATTRIB_FFBLEND>(blended->edge()) : nullptr;
+  return blend && blend->accept_zero_face_attr() ? blended : nullptr;
 }
 
 ATTRIB_XVERT::ATTRIB_XVERT(VERTEX* owner, VERTEX* vertex) : ATTRIB_BLINFO(owner), vertex_(vertex) {}

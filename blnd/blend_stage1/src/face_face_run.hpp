@@ -94,6 +94,7 @@ class face_face_run {
   bool mitre_asks_for_capping(chain_end const& end, bool fuzzy) const;
   void mitre_ends();
   void make_faces();
+  bool ends_in_patch() const;
   bool should_give_up();
   int fail();
 

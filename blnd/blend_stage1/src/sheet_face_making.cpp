@@ -15,6 +15,7 @@
 #include "blnd/blend_stage1_protoend_mitring/standard_mitre.hpp"
 #include "blnd/blend_util_anno/blend_annotations.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
@@ -155,6 +156,22 @@ bool face_face_run::should_give_up() {
   return data_.too_many_repeats(att_, position) || (has_free_end && (start_.mate || end_.mate));
 }
 
+// Whether the patch at one end leaves just nothing of the edge, so that it comes to lie on the face beyond the other.
+bool face_face_run::ends_in_patch() const {
+  if (!patches_meet_where_the_edge_needs_no_face() || !geom_ || start_.open == end_.open) return false;
+  chain_end const &closed = start_.open ? end_ : start_, &open = start_.open ? start_ : end_;
+  if (!closed.mate || closed.mate->cross_sh_coed || !closed.mate->cross_curve || !closed.vertex_blend ||
+      closed.bi_blend)
+    return false;
+  FACE const* const beyond = face_at_end(closed.coedge);
+  if (!beyond || open.vertex() != closed.coedge->end()) return false;
+  surface const& wall = beyond->geometry()->equation();
+  curve const& across = *closed.mate->cross_curve;
+  return std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double share) {
+    return wall.test_point_tol(across.eval_position(across.param_range().interpolate(share)));
+  });
+}
+
 int face_face_run::fail() {
   QEL_TRACE(blndtop_module_header, 10, "%s\nempty segment chain made", geom_ ? "" : "\nfailed to make blend geometry");
 
@@ -165,6 +182,7 @@ int face_face_run::fail() {
     if (after != before->partner()) join_sheet_faces_w_coeds(before, after, data_.del_list);
     att_->set_accept_zero_face_attr(true);
   }
+  if (ends_in_patch()) att_->set_accept_zero_face_attr(true);
   if (att_->accept_zero_face_attr()) return handled;
 
   bool const give_up = should_give_up();

@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_graph/graph_attributes.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/patch_caps.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/roll_on_vertices.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/vertex_faces.hpp"
 #include "blnd/blend_util_anno/blend_annotations.hpp"
@@ -60,7 +61,9 @@ bool defer(ATTRIB_VBLEND* att, VERTEX* vertex) {
 
 void make_patch(ATTRIB_VBLEND* att, VERTEX* vertex, BODY* sheet, ENTITY_LIST& del_list) {
   if (num_edges_at_vertex(vertex) == 2) bl_sys_error(BL_BAD_VBL_BNDRY, vertex);
-  att->set_sheet_face_list(make_vertex_blend_faces(att, sheet, del_list));
+  std::vector<FACE*> const faces = make_vertex_blend_faces(att, sheet, del_list);
+  att->set_sheet_face_list(faces);
+  cap_used_up_edges(faces, sheet);
   QEL_TRACE(blend1_module_header, 30, "\n%d faces made", att->n_sheet_faces());
   if (!annotations.on()) return;
   BLEND_ANNO_VERTEX* const annotation = new BLEND_ANNO_VERTEX(vertex);

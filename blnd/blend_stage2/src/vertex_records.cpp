@@ -56,6 +56,15 @@ bool is_same_conic(curve const& first, curve const& second) {
   return a.radius_ratio == b.radius_ratio && (a.circular() || biparallel(a.major_axis, b.major_axis));
 }
 
+// The face of the blank in which an edge across the blend lies, if any. That of a patch may be the end of an edge that
+// has needed no face.
+FACE* face_under_cross_edge(COEDGE const* coedge) {
+  if (ATT_BL_SEG const* const segment = find_seg_attrib(coedge))
+    return segment->cross() ? segment->coi_face() : nullptr;
+  COEDGE const* const leaving = coedge->partner() ? nullptr : used_up_edge_at(coedge->edge());
+  return leaving ? face_at_end(leaving) : nullptr;
+}
+
 class corner_recorder {
  public:
   corner_recorder(sheet_face_context const& context, COEDGE* coedge)
@@ -86,8 +95,7 @@ class corner_recorder {
 
   // The edge of the blank along which the spring runs from here: null for none, and nothing if that is not known.
   std::optional<EDGE const*> expected_edge() const {
-    ATT_BL_SEG const* const across = find_seg_attrib((ahead_.spring() ? behind_ : ahead_).coedge);
-    if (across && across->cross() && across->coi_face()) return nullptr;
+    if (face_under_cross_edge((ahead_.spring() ? behind_ : ahead_).coedge)) return nullptr;
     ATT_BL_SEG const* const segment = spring_ ? find_seg_attrib(spring_->coedge) : nullptr;
     blend_int_face const* const contact =
         segment ? as_face_contact(segment->contact(spring_->starts_here ? at_start : at_end)) : nullptr;
@@ -169,8 +177,7 @@ class corner_recorder {
     if (find<ATTRIB_TAN_XEDGE>(ahead_.edge())) return true;
 
     if (ahead_.is_cross()) {
-      ATT_BL_SEG const* const segment = find_seg_attrib(ahead_.coedge);
-      if (FACE* const coincident = segment ? segment->coi_face() : nullptr) {
+      if (FACE* const coincident = face_under_cross_edge(ahead_.coedge)) {
         record_cross_edge_in(coincident);
         if (context_.capping) return false;
       } else if (!ahead_.coedge->partner()) {

@@ -62,6 +62,13 @@ coedge_fan fan_beyond(COEDGE* from, VERTEX const* vertex) {
   return fan;
 }
 
+FACE* face_at_end(COEDGE const* coedge) {
+  if (!coedge->partner()) return nullptr;
+  COEDGE const* const one = coedge->next()->partner();
+  COEDGE const* const other = coedge->partner()->previous()->partner();
+  return one && other && one->next() == other && coedge->next()->edge() != coedge->edge() ? one->face() : nullptr;
+}
+
 double edge_param_at_start(COEDGE const* coedge) {
   return coedge->sense() == FORWARD ? coedge->edge()->start_param() : coedge->edge()->end_param();
 }
