@@ -143,6 +143,13 @@ bool closes_side_cap(COEDGE const* open, COEDGE const* last, blend_end which_end
   return segment && segment->spring() && segment->cap() && same_point(far_vertex(onward, which_end)->position(), end);
 }
 
+// Whether the spring stays within its support at that end, and comes to the boundary there.
+bool touches_boundary(COEDGE const* spring, blend_end end) {
+  ATT_BL_SEG const* const segment = find_seg_attrib(spring);
+  blend_int const* const contact = segment && segment->spring() && !segment->cap() ? segment->contact(end) : nullptr;
+  return contact && contact->boundary() && contact->before() == bl_cont_in && contact->after() == bl_cont_in;
+}
+
 enum class part_between { none, open, with_spring };
 
 // A thin wall or groove beside the edge parts the strip of the blend: its near side leads from one side cap to the
@@ -165,11 +172,11 @@ part_between part_up_to_next_side_cap(COEDGE const* open, COEDGE const* last, bl
   COEDGE const* coedge = open;
   for (std::size_t left = ring.size(); left > 1; --left) {
     coedge = which_end == at_start ? coedge->next() : coedge->previous();
-    if (segment_is(coedge, true) && same_point(far_vertex(coedge, which_end)->position(), end)) {
-      if (beyond == 0.0) return part_between::open;
-      return goes_round && beyond > 0.5 * all ? part_between::none : part_between::with_spring;
-    }
+    bool const ends_here = same_point(far_vertex(coedge, which_end)->position(), end);
+    if (ends_here && segment_is(coedge, true) && beyond == 0.0) return part_between::open;
     beyond += spring_length(coedge);
+    if (ends_here && (segment_is(coedge, true) || touches_boundary(coedge, opposite(which_end))))
+      return goes_round && beyond > 0.5 * all ? part_between::none : part_between::with_spring;
   }
   return part_between::none;
 }
@@ -425,7 +432,7 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
   if (!closes_side_cap(open_, last, end)) {
     part_between const part = part_up_to_next_side_cap(open_, last, end);
     may_delete = part != part_between::with_spring;
-    return part == part_between::none ? cap_rejected : cap_usable;
+    return part == part_between::none ? cap_rejected : cap_right;
   }
   return endcap == cap_start_node::possible_endcap ? cap_usable : cap_right;
 }

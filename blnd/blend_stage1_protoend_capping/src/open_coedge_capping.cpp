@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -72,6 +73,18 @@ bool hand_to_cap(BODY* cap, ATTRIB_FACEINT* known, FACE const* stood_for, FACE* 
   return found;
 }
 
+// Whether a part of the cap lies away from the blend. That closes nothing, but fills a hole that the cap has passed.
+bool fills_a_hole(BODY const* cap, cap_open_faces const& open_faces) {
+  auto const borders_blend = [&](COEDGE const* side) {
+    return std::ranges::any_of(std::array{side, static_cast<COEDGE const*>(side->partner())}, [&](COEDGE const* each) {
+      FACE const* const beside = each ? cap_face_of(each) : nullptr;
+      return beside && open_faces.is_blend_face(beside);
+    });
+  };
+  return std::ranges::any_of(faces_of(cap),
+                             [&](FACE const* part) { return std::ranges::none_of(coedges_of(part), borders_blend); });
+}
+
 class cap_search {
  public:
   explicit cap_search(cap_info* info) : info_(info) { info_->face_ints = &face_ints_; }
@@ -89,7 +102,8 @@ class cap_search {
       auto* const state = static_cast<external_cap_state*>(found.get());
       bool may_delete = false;
       double const score = scorer.score(state, tool_coedges(state, false), may_delete);
-      if (score >= cap_right && (!best_ || score < best_score)) {
+      if (score >= cap_right && (!best_ || score < best_score) &&
+          !fills_a_hole(state->cap_sheet(), *info_->open_faces)) {
         best_ = state;
         best_score = score;
         may_delete_ = may_delete;
