@@ -69,8 +69,8 @@ inline bool blends_apart_have_ways_of_their_own() { return version_at_least(17, 
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 
-// A convex blend that is wider than the lug between two equal ones takes what is behind that, too. Before, each could
-// end at the lug, and leave a ridge behind it.
+// A convex blend that is wider than the lug between two equal ones takes what is behind that, too, and a concave one
+// that is higher than the hole between two goes on over that. Before, each could end there, and leave a ridge or a gap.
 inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); }
 
 // Where all faces are tangent at a vertex, or a wall touches the blended one, blends run out. Before, they met there.

@@ -517,6 +517,9 @@ class marked_blends {
   bool pass_thin_lugs() const {
     return blends_pass_behind_thin_lugs() && end_at_thin_lugs(entities_) && go_past_notches_of_edges();
   }
+  bool come_over_low_holes() const {
+    return blends_pass_behind_thin_lugs() && pass_over_low_holes(entities_) && go_past_notches_of_edges();
+  }
   run_record run_past_notches_of_edges() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_notched_edges(body_, entities_, fix_part); });
@@ -675,6 +678,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
     {"past lugs first", &marked_blends::pass_thin_lugs, &marked_blends::run_past_notches_of_edges},
+    {"past low holes first", &marked_blends::come_over_low_holes, &marked_blends::run_past_notches_of_edges},
     {"up to the wall first", &marked_blends::would_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},

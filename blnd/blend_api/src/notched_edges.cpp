@@ -313,6 +313,32 @@ bool end_at_thin_lugs(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, ends_at_thin_lug);
 }
 
+bool pass_over_low_holes(ENTITY_LIST const& blended) {
+  constexpr int most_parts = 12;
+  auto const leads_over_hole = [&](COEDGE const* side) {
+    std::vector<EDGE const*> rims;
+    COEDGE const* each = side->next();
+    for (; !blended.contains(each->edge()); each = each->next()) {
+      if (blend_edge_convexity(each->edge()) != convex_edge_class || static_cast<int>(rims.size()) == most_parts)
+        return false;
+      rims.push_back(each->edge());
+    }
+    if (rims.empty() || each->edge() == side->edge()) return false;
+    std::optional<edge_track> const along = edge_track::of(side->edge()), beyond = edge_track::of(each->edge());
+    double const reach = reach_of_blend(side->edge());
+    return along && beyond && along->is_same_as(*beyond) && std::ranges::all_of(rims, [&](EDGE const* rim) {
+             return std::ranges::all_of(std::array{0.0, 0.25, 0.5, 0.75, 1.0}, [&](double share) {
+               return along->depth_in_faces(edge_param_pos(rim, rim->param_range().interpolate(share))) < reach;
+             });
+           });
+  };
+  return std::ranges::any_of(blended, [&](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return edge && edge->start() != edge->end() && blend_edge_convexity(edge) == concave_edge_class &&
+           std::ranges::any_of(coedges_of(edge), leads_over_hole);
+  });
+}
+
 void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   std::vector<notch> const notches = notches_beside(blended);

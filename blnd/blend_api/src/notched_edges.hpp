@@ -18,6 +18,9 @@ bool edges_are_notched(ENTITY_LIST const& blended);
 // Whether what stands at an end of a convex blend is thinner than that is wide. If the pieces beside it were blended
 // each on its own, a ridge would be left behind it.
 bool end_at_thin_lugs(ENTITY_LIST const& blended);
+// Whether a concave blend ends at a hole that is lower, and goes on beyond that. If the pieces were blended each on its
+// own, a gap would be left over the hole.
+bool pass_over_low_holes(ENTITY_LIST const& blended);
 void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
