@@ -26,6 +26,7 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/euler.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/primitives.hpp"
 
@@ -205,6 +206,45 @@ void drill_through(BODY* plugs, std::vector<plane> const& mouths, double depth, 
   bl_sys_error(BL_UNFIN_SHEET);
 }
 
+// The rim of a round hole that touches a blended edge, in whose vertex there it starts and ends.
+EDGE* rim_touching(VERTEX const* corner) {
+  auto const is_rim = [](EDGE* edge) {
+    return edge->geometry() && edge->start() == edge->end() && blend_edge_convexity(edge) == convex_edge_class &&
+           std::ranges::any_of(coedges_of(edge), [](COEDGE const* side) { return side->next() != side; });
+  };
+  std::vector<EDGE*> const edges = edges_around(corner);
+  auto const found = std::ranges::find_if(edges, is_rim);
+  return found == edges.end() ? nullptr : *found;
+}
+
+// Gives the rim a vertex and a loop of its own.
+void part_from_corner(EDGE* rim, EDGE* neighbour) {
+  VERTEX* const corner = rim->start();
+  auto* const own = new VERTEX(new APOINT(corner->position()));
+  corner->set_edge(neighbour);
+  rim->set_start(own);
+  rim->set_end(own);
+  own->set_edge(rim);
+  for (COEDGE* side : coedges_of(rim)) {
+    if (side->next() == side) continue;
+    LOOP* const shared = side->loop();
+    side->previous()->set_next(side->next());
+    side->next()->set_previous(side->previous());
+    shared->set_start(side->next());
+    side->set_next(side);
+    side->set_previous(side);
+    add_loop(shared->face(), new LOOP(side));
+  }
+}
+
+void part_holes_from(ENTITY_LIST const& blended) {
+  for (EDGE* edge : edges_in(blended)) {
+    for (VERTEX* corner : vertices_of(edge)) {
+      while (EDGE* const rim = rim_touching(corner)) part_from_corner(rim, edge);
+    }
+  }
+}
+
 // The planes in which the holes open. Nothing leads them out of what comes to cover a mouth in a curved face.
 std::vector<plane> mouths_of(std::vector<filled_hole> const& filled, BODY const* plugs) {
   std::vector<plane> mouths;
@@ -352,6 +392,12 @@ bool reach_sunk_holes(ENTITY_LIST const& blended) {
   });
 }
 
+bool touch_holes(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(edges_in(blended), [](EDGE const* edge) {
+    return blend_edge_convexity(edge) == concave_edge_class && std::ranges::any_of(vertices_of(edge), rim_touching);
+  });
+}
+
 bool corners_lie_in_holes(ENTITY_LIST const& blended) {
   drilled_faces drilled;
   std::vector<EDGE*> const edges = edges_in(blended);
@@ -395,6 +441,7 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
         for (EDGE* edge : edges_of(copy)) {
           if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
         }
+        part_holes_from(marked);
         filled = fill_holes_near(marked, /*convex=*/true);
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));

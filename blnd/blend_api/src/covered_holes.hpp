@@ -25,6 +25,8 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
 bool corners_lie_in_holes(ENTITY_LIST const& blended);
 // Whether a concave blend comes over a countersunk hole. That goes on straight from its mouth, and not up its slope.
 bool reach_sunk_holes(ENTITY_LIST const& blended);
+// Whether a round hole touches a concave edge that is to be blended, as one does that lies flush with the floor.
+bool touch_holes(ENTITY_LIST const& blended);
 void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
                            std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 

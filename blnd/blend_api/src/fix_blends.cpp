@@ -503,6 +503,7 @@ class marked_blends {
     return may_reshape_ && convexities_keep_their_order() && edges_mix_blends(entities_) && is_solid_body(body_) &&
            drilled_holes_are_near(entities_);
   }
+  bool come_over_flush_holes() const { return may_reshape_ && touch_holes(entities_) && is_solid_body(body_); }
   // A patch goes over no hole, as the blends of edges may.
   bool have_patches_near_holes() const {
     return may_reshape_ && std::ranges::any_of(entities_, is_VERTEX) && is_solid_body(body_) &&
@@ -693,6 +694,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
     {"past holes in corners", &marked_blends::mix_beside_holes, &marked_blends::run_before_drilling},
+    {"past flush holes", &marked_blends::come_over_flush_holes, &marked_blends::run_before_drilling},
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
