@@ -357,14 +357,16 @@ void reject_closed_gap(std::vector<asked_blend> const& request, changed_faces co
   }
 }
 
-// A ring has no middle, and the land may be too narrow just there.
+// A ring has no middle, and the land may be too narrow just there. Holes may have taken other places.
 bool is_in_place_elsewhere(std::vector<asked_blend> const& request, changed_faces const& changed,
                            asked_blend const& ring) {
-  return std::ranges::all_of(std::array{0.0, 0.25, 0.75}, [&](double share) {
+  auto const is_in_place_at = [&](double share) {
     std::optional<asked_section> const at = section_of(ring, ring.blend_range.interpolate(share));
     std::optional<blend_place> const place = at ? place_of(ring, *at) : std::nullopt;
     return place && blend_trial(request, changed, ring, *at, *place).is_in_place();
-  });
+  };
+  constexpr std::array quarters{std::array{0.0, 0.1, 0.9}, std::array{0.25, 0.15, 0.35}, std::array{0.75, 0.65, 0.85}};
+  return std::ranges::all_of(quarters, [&](auto const& shares) { return std::ranges::any_of(shares, is_in_place_at); });
 }
 
 // On a part that is alike on both sides, another blend may come just to the middle, and both end there.
