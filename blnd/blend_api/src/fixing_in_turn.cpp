@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <tuple>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/awaited_stops.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -85,8 +87,20 @@ void find_joined_part(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& aske
   add_joined(entity, part, asked, [&](VERTEX const* vertex) { return !only_touch_at(vertex, asked); });
 }
 
+// With the pieces that a notch has cut an edge into. A blend that is wider goes on from one to the next.
 void find_all_in_touch(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked) {
-  add_joined(entity, part, asked, [](VERTEX const*) { return true; });
+  auto const add = [&](ENTITY* next) { add_joined(next, part, asked, [](VERTEX const*) { return true; }); };
+  add(entity);
+  for (ENTITY const* member : part) {
+    EDGE const* const edge = entity_cast<EDGE>(member);
+    std::optional<edge_track> const along = edge ? edge_track::of(edge) : std::nullopt;
+    if (!along) continue;
+    for (ENTITY* other : asked) {
+      if (part.contains(other) || !is_EDGE(other)) continue;
+      std::optional<edge_track> const beyond = edge_track::of(static_cast<EDGE const*>(other));
+      if (beyond && along->is_same_as(*beyond)) add(other);
+    }
+  }
 }
 
 // Whether two blends, which reach that far beside their edges, come to the same place on a face between them.
