@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1_protoend_mitring/standard_mitre.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -56,6 +57,12 @@ bool has_rolled_on(VERTEX const* vertex, ENTITY_LIST const& atts) {
   });
 }
 
+// Whether a face beside both blends ends just there, and goes on smoothly as another, on which only one of them rests.
+bool meet_at_smooth_edge(VERTEX const* vertex) {
+  std::vector<EDGE*> const edges = edges_around(vertex);
+  return edges.size() == 4 && std::ranges::count_if(edges, [](EDGE* edge) { return bl_edge_mid_smooth(edge); }) == 1;
+}
+
 // Whether a corner there is too tight for the ball, and its blend could not be rebuilt between the neighbouring ones.
 bool ends_at_unmade_corner(blend_node const* node) {
   return std::ranges::any_of(node->ends(), [](blend_seq_end const& end) {
@@ -96,7 +103,8 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
     bool unhandled = false, mitred = false;
     outcome const tried = trap_errors([&] { mitred = make_mitre(node->vertex, atts, del_list, unhandled); });
     bool const missed = tried.ok() ? !mitred : tried.error_number() == BL_MITRE_AWRY;
-    if (missed && has_rolled_on(node->vertex, atts)) note_in_record(&run_record::mitres_missed);
+    if (missed && (has_rolled_on(node->vertex, atts) || meet_at_smooth_edge(node->vertex)))
+      note_in_record(&run_record::mitres_missed);
     check_outcome(tried);
     if (!mitred && unhandled) return false;
     all_mitred = all_mitred && mitred;
