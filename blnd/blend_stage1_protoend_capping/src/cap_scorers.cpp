@@ -267,10 +267,21 @@ bool bounds_surface(support_entity const* support, surface const& blend) {
   });
 }
 
+// Whether the spring goes on to the point beyond its curve, which may end with the blend, while a cap leads on to where
+// the blend's surface leaves the support.
+bool leads_on_to(QELposition const& point, near_contact const& contact, support_entity const* support) {
+  FACE const* const face = entity_cast<FACE>(support->entity);
+  curve const& spring = *support->point_curve->cur();
+  QELinterval const range = spring.param_range();
+  if (!face || spring.periodic() || !range.finite()) return false;
+  bool const at_end = contact.t - range.start_pt() < QELresnor || range.end_pt() - contact.t < QELresnor;
+  return at_end && face->geometry()->equation().test_point_tol(point, contact_slack);
+}
+
 // Whether a point of the blend's surface lies past the contact with this support, or on the far side of the ball.
 bool is_past_contact(QELposition const& point, FACE const* blend_face, support_entity const* support) {
   near_contact const contact(support, point);
-  if (same_point(point, contact.position, contact_slack)) return false;
+  if (same_point(point, contact.position, contact_slack) || leads_on_to(point, contact, support)) return false;
   QELunit_vector const normal = blend_face->geometry()->equation().point_normal(contact.position);
   // The face lies on the left of its right spring, and on the right of its left one.
   bool const inwards = (blend_face->sense() == FORWARD) != support->reversed;
