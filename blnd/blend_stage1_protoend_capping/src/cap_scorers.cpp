@@ -226,7 +226,8 @@ bool cuts_off_roll_from_edges(COEDGE const* from, COEDGE const* to, blend_end en
   if (!from || !to || from->loop() != to->loop()) return false;
   bl_earmark const* const start = start_of_blend(from->face());
   auto const off_edge = [start](blend_int const* contact) {
-    return contact && contact->marked() && is_EDGE(contact->support()->entity) && contact->out() &&
+    return contact && contact->marked() && contact->out() && is_EDGE(contact->support()->entity) &&
+           is_EDGE(contact->support()->first_other()->entity) &&
            !(start && (same_point(contact->point(), start->first.position) ||
                        same_point(contact->point(), start->second.position)));
   };
