@@ -91,8 +91,23 @@ bool is_set_back(VERTEX const* corner) {
   });
 }
 
+// Whether an older blend has left little of a face there, as where it was cut by a step that is shallower. Those of
+// this request are younger than its marks.
+bool lies_beside_older_blend(VERTEX const* corner) {
+  return std::ranges::any_of(edges_around(corner), [&](EDGE const* edge) {
+    ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(edge);
+    auto const was_smooth = [&](EDGE const* side) {
+      return side->serial_number() < mark->serial_number() && blend_edge_convexity(side) == smooth_edge_class;
+    };
+    return mark && std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
+             return std::ranges::any_of(edges_of(face), was_smooth);
+           });
+  });
+}
+
 // A patch joins all rounds of a corner at once, but none that has to give way to a ball on other faces. If that fails,
-// the convexities are parted there, too.
+// the convexities are parted there, too. At several corners, that would change the body from some size on, unless older
+// blends are to blame.
 void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int& stage) {
   retry_allowance const allowance;
   run_record const made = record_run([&] { fix_blends(blended, stage); });
@@ -100,7 +115,8 @@ void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int&
   all_corners_parted const apart;
   ENTITY_LIST corners;
   if (!convexities_keep_their_order() || !allowance.left() || !edges_mix_blends(edges, corners) ||
-      corners.iteration_count() > 1 || is_set_back(static_cast<VERTEX const*>(corners.first())))
+      std::ranges::any_of(corners.array<VERTEX>(), is_set_back) ||
+      (corners.iteration_count() > 1 && !std::ranges::all_of(corners.array<VERTEX>(), lies_beside_older_blend)))
     check_outcome(made.result);
   for (ENTITY* corner : corners) {
     lose_attribs<ATTRIB_VBLEND>(corner);
