@@ -579,8 +579,10 @@ bool branch_tracer::span_holds(pair_place const& a, pair_place const& b, pair_pl
   if (aside.is_zero(near) || (at.sine() > plain_sine && aside.is_zero(0.1 * span_width * length))) return true;
 
   std::optional<pair_place> const found = correct(fraction < 0.5 ? a : b, at.point - aside, along, tangent);
-  return !found ||
-         same_point(found->point, at.point, tangent ? std::sqrt(near) : near / std::max(at.sine(), shallow_sine));
+  if (!found) return true;
+  // Where the surfaces touch, the place found may have moved on along the branch.
+  if (tangent) return perpendicular_part(found->point - at.point, found->tangent).is_zero(std::sqrt(near));
+  return same_point(found->point, at.point, near / std::max(at.sine(), shallow_sine));
 }
 
 bool branch_tracer::runs_through(traced_branch const& branch, pair_place const& at, bool tangent) const {
