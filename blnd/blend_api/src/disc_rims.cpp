@@ -19,6 +19,7 @@
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
@@ -210,7 +211,8 @@ std::optional<rim_among_discs> find_discs_round(EDGE const* edge) {
     });
     if (ends_at_blend) continue;
     std::optional<disc_rim> const beyond = disc_beyond(vertex, edge);
-    if (!beyond) return std::nullopt;
+    // What only touches the rim, such as a hole flush with the end of a shaft, has merely divided it.
+    if (!beyond || are_same(*beyond, *own)) return std::nullopt;
     add_new(found.others, *beyond);
   }
   return found;
@@ -346,7 +348,7 @@ void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<vo
     if (each.notches < 2) continue;
     BODY* const both = make_ring(each.one, body);
     check_outcome(api_intersect(make_ring(each.other, body), both));
-    if (both->lump()) check_outcome(each.is_convex ? api_subtract(both, body) : api_unite(both, body));
+    both->lump() ? check_outcome(each.is_convex ? api_subtract(both, body) : api_unite(both, body)) : delete_body(both);
   }
 }
 
@@ -366,7 +368,7 @@ void blend_disc_rims(BODY* body, ENTITY_LIST const& blended) {
       check_outcome(api_subtract(make_rest(other, reach, depth, body), ring));
     }
     cut.push_back(rim.own);
-    if (ring->lump()) check_outcome(rim.is_convex ? api_subtract(ring, body) : api_unite(ring, body));
+    ring->lump() ? check_outcome(rim.is_convex ? api_subtract(ring, body) : api_unite(ring, body)) : delete_body(ring);
   }
 }
 
