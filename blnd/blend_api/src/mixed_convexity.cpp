@@ -489,12 +489,15 @@ struct awaited_edge {
       : pieces(edge), path(edge->geometry()->equation().make_copy()), convexity(blend_edge_convexity(edge)) {
     path->limit(edge->curve_range());
     for (COEDGE const* coedge : coedges_of(edge)) faces.add(coedge->face());
+    for (VERTEX const* vertex : vertices_of(edge)) {
+      if (stops_short_of(vertex, edge)) stops.push_back(vertex->position());
+    }
   }
 
   // Whether the corner is there still, between one of the first blends and the other face.
   bool goes_on_along(EDGE const* edge) const {
     return edge->geometry() && !find<ATTRIB_BLEND>(edge) && blend_edge_convexity(edge) == convexity &&
-           (path->test_point_tol(edge->start_pos()) || path->test_point_tol(edge->end_pos()));
+           (leads_on_from(edge->start_pos()) || leads_on_from(edge->end_pos()));
   }
 
   // Whether it is there in front of the same wall, though one of the first blends has come out just beyond this edge.
@@ -507,10 +510,17 @@ struct awaited_edge {
     return t > range.start_pt() + QELresfit && t < range.end_pt() - QELresfit;
   }
 
+  // The edges of the wall at which a blend stops begin there, too.
+  bool leads_on_from(QELposition const& place) const {
+    return path->test_point_tol(place) &&
+           std::ranges::none_of(stops, [&](QELposition const& stop) { return same_point(stop, place); });
+  }
+
   awaited_entity pieces;
   std::unique_ptr<curve> path;
   edge_convexity_class convexity;
   ENTITY_LIST faces;
+  std::vector<QELposition> stops;
 };
 
 std::vector<awaited_edge> edges_awaited_in(ENTITY const* body, std::string_view group) {
