@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "blnd/blend_api/src/beginning_blends.hpp"
 #include "blnd/blend_api/src/chamfer_room.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/halved_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -294,6 +296,32 @@ ENTITY_LIST blends_to_break_circle(ENTITY_LIST const& corners) {
   return blends_to_begin_with(corners, first, later);
 }
 
+std::vector<EDGE*> first_blends_at(VERTEX const* corner) {
+  vertex_survey const survey(corner);
+  bool const convex_first = convex_goes_first(corner, survey);
+  std::vector<EDGE*> first = survey.blended;
+  std::erase_if(first, [&](EDGE const* edge) { return is_convex(edge) != convex_first; });
+  return first;
+}
+
+// The same, where the first rounds of some corner have room for halves. There, these wait for nothing, and they end far
+// from the corners that want other blends before them. So each corner is as if it were made alone.
+ENTITY_LIST halves_to_break_circle(ENTITY_LIST const& corners, halved_blends& halves) {
+  VERTEX const* roomiest = nullptr;
+  double most = 1.0;
+  for (VERTEX const* corner : corners.array<VERTEX>()) {
+    double room = std::numeric_limits<double>::infinity();
+    for (EDGE const* edge : first_blends_at(corner)) room = std::min(room, room_in_halves(edge));
+    if (room <= most) continue;
+    most = room;
+    roomiest = corner;
+  }
+  ENTITY_LIST begun;
+  if (!roomiest) return begun;
+  for (EDGE* edge : first_blends_at(roomiest)) begun.add(halves.begin(edge, roomiest));
+  return begun;
+}
+
 bool is_settled(VERTEX const* corner) {
   return std::ranges::any_of(edges_around(corner),
                              [](EDGE const* edge) { return has_mark(edge, mix_group) || has_mark(edge, base_group); });
@@ -350,9 +378,12 @@ void fix_first_group(ENTITY_LIST const& group, int& stage) {
   check_outcome(fix_parts_in_turn(group, retry_allowance(), fix).result);
 }
 
-// Answers the edges of the new faces.
-ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& stage) {
-  ENTITY_LIST const old_faces(faces_of(body)), old_edges(edges_of(body));
+// Answers the edges of the new faces. The second half of a round becomes a part of the first one's face.
+ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& stage,
+                           ENTITY_LIST const& first_halves = {}) {
+  ENTITY_LIST old_faces(faces_of(body));
+  ENTITY_LIST const old_edges(edges_of(body));
+  for (ENTITY const* face : first_halves) old_faces.remove(face);
   fix_first_group(group, stage);
 
   ENTITY_LIST new_edges;
@@ -566,23 +597,29 @@ void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST 
   }
 }
 
+struct earlier_passes {
+  bool parted_within = false;  // rounds within their networks
+  ENTITY_LIST first_halves;    // their faces
+};
+
 bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage,
-                          bool parted_within = false);
+                          earlier_passes earlier = {});
 
 // The first blends may have changed the other corners, so that these are looked at anew.
-bool fix_remaining_networks(ENTITY* body, corner_log& log, int& stage, bool parted_within) {
+bool fix_remaining_networks(ENTITY* body, corner_log& log, int& stage, earlier_passes const& earlier) {
   ENTITY_LIST const left = marked_edges(body, to_be_made);
   mix_blend_init_attribs({body});
   mix_blend_add_mark(left, to_be_made);
-  return fix_body_by_networks(body, left, log, stage, parted_within);
+  return fix_body_by_networks(body, left, log, stage, earlier);
 }
 
 // False, with no blend made, when they cannot be parted into two groups.
-bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage, bool parted_within) {
+bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& log, int& stage, earlier_passes earlier) {
   ENTITY_LIST corners;
   ENTITY_LIST as_usual = edges;
   if (blends_listed_backwards::any() && convexities_keep_their_order()) as_usual.reverse();
   bool more_to_come = false, within_networks = false;
+  halved_blends halves;
   if (edges_mix_blends(as_usual, corners)) {
     ENTITY_LIST const all_corners = corners;
     ENTITY_LIST const* parted = nullptr;
@@ -591,18 +628,19 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       std::vector<corner_order> const orders = orders_at(corners, parted);
       ENTITY_LIST ahead = edges_to_go_ahead(orders);
       corner_order const all = summary_of(orders);
-      if (parted && !networks_kept_whole::any() && ahead.empty() && have_common(all.first, all.later)) {
-        ahead = blends_to_break_circle(corners);
-        within_networks = !ahead.empty();
-      }
       auto const is_torn = [](corner_order const& order) { return have_common(order.first, order.later); };
-      if (parted && std::ranges::any_of(orders, is_torn)) {
-        if (within_networks) {
-          note_in_record(&run_record::networks_parted);
-        } else {
-          parted = nullptr;
-          ahead = edges_to_go_ahead(orders_at(corners, parted));
-        }
+      bool const torn = parted && std::ranges::any_of(orders, is_torn);
+      if (parted && !networks_kept_whole::any() && (ahead.empty() || torn) && have_common(all.first, all.later)) {
+        ENTITY_LIST begun = halves_to_break_circle(corners, halves);
+        if (begun.empty()) begun = blends_to_break_circle(corners);
+        within_networks = !begun.empty();
+        if (within_networks) ahead = begun;
+      }
+      if (torn && within_networks) {
+        note_in_record(&run_record::networks_parted);
+      } else if (torn) {
+        parted = nullptr;
+        ahead = edges_to_go_ahead(orders_at(corners, parted));
       }
       more_to_come = !ahead.empty();
       mix_blend_add_mark(ahead, mix_group);
@@ -630,14 +668,22 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) {
       add_generic_named_attribute(edge, is_convex(edge) ? was_convex : was_concave);
     }
-    ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
+    ENTITY_LIST const old_faces = halves.empty() ? ENTITY_LIST() : ENTITY_LIST(faces_of(body));
+    ENTITY_LIST const new_edges = make_mix_group(body, mix, stage, earlier.first_halves);
     reject_corners_left(made_first, new_edges);
-    parted_within = parted_within || within_networks;
-    carry_base_group_over(body, new_edges, parted_within);
+    if (halves.empty()) {
+      earlier.parted_within = earlier.parted_within || within_networks;
+    } else {
+      halves.go_on();
+      for (FACE* face : faces_of(body)) {
+        if (!old_faces.contains(face)) earlier.first_halves.add(face);
+      }
+    }
+    carry_base_group_over(body, new_edges, earlier.parted_within);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
-  if (!more_to_come || !fix_remaining_networks(body, log, stage, parted_within)) make_the_rest(body, {}, stage);
+  if (!more_to_come || !fix_remaining_networks(body, log, stage, earlier)) make_the_rest(body, {}, stage);
   return true;
 }
 
