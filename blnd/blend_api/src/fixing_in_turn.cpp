@@ -211,17 +211,6 @@ run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part,
   }
 }
 
-// Whether they are edges of which no more than two meet anywhere, so that there are mitres but no patches.
-bool meet_in_pairs(ENTITY_LIST const& entities) {
-  std::vector<VERTEX const*> ends;
-  for (ENTITY const* entity : entities) {
-    if (!is_EDGE(entity)) return false;
-    ends.push_back(static_cast<EDGE const*>(entity)->start());
-    ends.push_back(static_cast<EDGE const*>(entity)->end());
-  }
-  return std::ranges::none_of(ends, [&](VERTEX const* vertex) { return std::ranges::count(ends, vertex) > 2; });
-}
-
 // A network of a request that has failed as a whole, with the ways listed below.
 class one_network {
  public:
@@ -484,6 +473,16 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
 };
 
 }  // namespace
+
+bool meet_in_pairs(ENTITY_LIST const& entities) {
+  std::vector<VERTEX const*> ends;
+  for (ENTITY const* entity : entities) {
+    if (!is_EDGE(entity)) return false;
+    ends.push_back(static_cast<EDGE const*>(entity)->start());
+    ends.push_back(static_cast<EDGE const*>(entity)->end());
+  }
+  return std::ranges::none_of(ends, [&](VERTEX const* vertex) { return std::ranges::count(ends, vertex) > 2; });
+}
 
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed) {
   return failed.mitres_missed && meet_in_pairs(network);

@@ -19,6 +19,9 @@ class retry_allowance;
 // Makes some blends together, or raises.
 using blend_fixer = std::function<void(ENTITY_LIST const&)>;
 
+// Whether they are edges of which no more than two meet anywhere, so that there are mitres but no patches.
+bool meet_in_pairs(ENTITY_LIST const& entities);
+
 // A blend may miss a mitre since it has rolled on to another face. Then each smooth sequence can be made by itself.
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed);
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix);

@@ -19,6 +19,7 @@
 #include "blnd/blend_api/src/halved_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -365,8 +366,12 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage) {
   if (has_no_sheet && allowance.left() && has_separate_parts(group) && !has_crossing_parts(group) &&
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
-  // They may also have left a wall so low that the ball no longer rests on it where two of these meet.
-  if (!allowance.left() || !can_be_divided_at_mitres(group, together)) check_outcome(together.result);
+  // They may also have left a wall so low that the ball no longer rests on it where two of these meet, or both balls
+  // roll on over the same new edge there, and the Boolean finds them in each other's way.
+  auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
+  bool const may_be_divided = can_be_divided_at_mitres(group, together) ||
+                              (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
+  if (!allowance.left() || !may_be_divided) check_outcome(together.result);
   check_outcome(fix_sequences_in_turn(group, allowance, fix).result);
 }
 
