@@ -1283,6 +1283,10 @@ inline bool patches_may_be_smooth_all_round() { return version_at_least(10, 0, 0
 // two ends was moved, and no patch was found.
 inline bool closed_edges_keep_their_corners() { return version_at_least(17, 0, 0); }
 
+// The patch at one end of a short edge may reach past the other end. Before, its section was then moved back to the
+// vertex, and the patch became a larger one that bulges.
+inline bool patches_may_use_up_short_edges() { return version_at_least(17, 0, 0); }
+
 // A setback that depends on an edge's length is measured on the stretch of the curve that the edge covers, also where
 // it runs against the curve.
 inline bool setbacks_follow_the_sense_of_the_edge() { return version_at_least(13, 0, 7); }

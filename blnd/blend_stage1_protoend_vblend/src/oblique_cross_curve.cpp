@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -39,10 +40,18 @@ double param_at_far_vertex(COEDGE* coedge, curve const& spine, double at_vertex)
   return here < at_vertex ? spine.param_range().start_pt() : spine.param_range().end_pt();
 }
 
-// Whether neither crossing is abreast of the edge.
+// Whether neither crossing is abreast of the edge. Those past its far vertex are where they should be: the patch uses
+// up a short edge, and the blend still has a place in front of the next face.
 bool both_beyond_the_edge(COEDGE* coedge, curve const& spine, double at_vertex, QELposition const& own,
                           QELposition const& far) {
-  QELinterval const stretch(at_vertex, param_at_far_vertex(coedge, spine, at_vertex));
+  double const at_far_vertex = param_at_far_vertex(coedge, spine, at_vertex);
+  if (patches_may_use_up_short_edges() && !spine.periodic()) {
+    auto const behind = [&](QELposition const& point) {
+      return (get_other_spring_pt_info(point, coedge).spine.t < at_vertex) == (at_vertex < at_far_vertex);
+    };
+    return behind(own) && behind(far);
+  }
+  QELinterval const stretch(at_vertex, at_far_vertex);
   // On a closed spine that interval may be the rest of the turn.
   bool const complement = spine.periodic() && !(stretch >> spine.foot_param(edge_mid_pos(coedge->edge())));
   auto const beyond = [&](QELposition const& point) {
