@@ -502,7 +502,8 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, boo
   propogate_chamfer_attribute(base, new_edges, base);
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
   auto const unasked = [&](ENTITY const* edge) { return !asked.contains(edge) && !new_edges.contains(edge); };
-  if (other_convexity_first::any() && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
+  bool const is_unusual = other_convexity_first::any() || networks_kept_whole::any() || all_corners_parted::any();
+  if (is_unusual && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
   note_unlisted_blends(base, asked);
   mix_blend_add_mark(base, to_be_made);
 }
