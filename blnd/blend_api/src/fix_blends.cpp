@@ -547,6 +547,14 @@ class marked_blends {
     return mitres_may_be_ridges() && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
            meet_in_plain_mitres(entities_);
   }
+  // Those that a patch joins stay together, and are parted from the rest only where two blends cross.
+  bool may_meet_in_ridges() const {
+    bool const cross = tried.told.code() == BOOL_INCONSISTENT_RELATIONS && mitres_may_be_ridges() &&
+                       cross_beside_short_edges(entities_);
+    return meet_in_mitres() ||
+           (cross && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
+            meet_in_plain_mitres(entities_, /*or_in_patches=*/true));
+  }
   run_record run_mitres_apart() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
     return attempt([&] { blend_stretches_apart(body_, entities_, fix_part); });
@@ -727,7 +735,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
-    {"with their mitres as ridges", &marked_blends::meet_in_mitres, &marked_blends::run_mitres_apart},
+    {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
     {"sequence by sequence", &marked_blends::have_missed_mitres, &marked_blends::run_sequences_in_turn},
     {"with mitres in round corners", &marked_blends::outgrow_the_land_in_corners,

@@ -7,8 +7,10 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/messages/boolean.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/ranges.hpp"
@@ -35,13 +37,20 @@ bool is_plain_corner(VERTEX const* vertex, edge_convexity_class kind) {
 }
 
 // With the sequences that it meets where an edge of the other kind ends, as the outline of an angle does in the inner
-// corner. Alone, a blend would go no farther than that.
-ENTITY_LIST stretch_of(ENTITY* edge, ENTITY_LIST const& blended) {
-  edge_convexity_class const kind = blend_edge_convexity(static_cast<EDGE*>(edge));
-  ENTITY_LIST stretch = sequence_of(edge, blended);
+// corner. Alone, a blend would go no farther than that. So with those that a patch joins to it.
+ENTITY_LIST stretch_of(ENTITY* entity, ENTITY_LIST const& blended) {
+  std::vector<EDGE*> const edges =
+      is_EDGE(entity) ? std::vector{static_cast<EDGE*>(entity)} : edges_around(static_cast<VERTEX const*>(entity));
+  edge_convexity_class const kind = blend_edge_convexity(edges.front());
+  ENTITY_LIST stretch = sequence_of(edges.front(), blended);
   for (int i = 0; i < stretch.count(); ++i) {
-    for (VERTEX const* vertex : vertices_of(stretch[i])) {
-      if (is_plain_corner(vertex, kind)) continue;
+    if (!is_EDGE(stretch[i])) continue;
+    for (VERTEX* vertex : vertices_of(stretch[i])) {
+      if (blended.contains(vertex)) {
+        stretch.add(vertex);
+      } else if (is_plain_corner(vertex, kind)) {
+        continue;
+      }
       for (EDGE* next : edges_around(vertex)) {
         if (blended.contains(next) && !stretch.contains(next)) stretch.add(sequence_of(next, blended));
       }
@@ -121,14 +130,16 @@ bool is_notch_between_arcs(VERTEX const* vertex, ENTITY_LIST const& blended) {
          });
 }
 
-// Whether sequences meet, and only in pairs and at such corners.
+// Whether sequences meet, and only in pairs and at such corners, or in patches.
 template <class Test>
 bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
-  if (!std::ranges::all_of(blended, is_EDGE)) return false;
   bool any = false;
-  for (EDGE* edge : blended.array<EDGE>()) {
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
     ENTITY_LIST const sequence = sequence_of(edge, blended);
     for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+      if (blended.contains(vertex)) continue;
       std::vector<EDGE*> const around = edges_around(vertex);
       auto const others = std::ranges::count_if(
           around, [&](EDGE* other) { return blended.contains(other) && !sequence.contains(other); });
@@ -143,7 +154,16 @@ bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
 
 }  // namespace
 
-bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
+bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
+  auto const is_plain_patch = [&](ENTITY* entity) {
+    std::vector<EDGE*> const around = edges_around(static_cast<VERTEX const*>(entity));
+    return std::ranges::all_of(around, [&](EDGE* edge) {
+      return blended.contains(edge) && blend_edge_convexity(edge) == blend_edge_convexity(around.front());
+    });
+  };
+  for (ENTITY* entity : blended) {
+    if (!is_EDGE(entity) && !(or_in_patches && is_VERTEX(entity) && is_plain_patch(entity))) return false;
+  }
   bool any = false;
   bool const are_alike = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE const* edge) {
     edge_convexity_class const kind = blend_edge_convexity(edge);
@@ -155,9 +175,29 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended) {
   return are_alike && any && stretch_of(blended.first(), blended).iteration_count() < blended.iteration_count();
 }
 
+bool cross_beside_short_edges(ENTITY_LIST const& blended) {
+  // How much of the way from its edge to that point a blend takes up.
+  auto const share = [](EDGE const* edge, QELposition const& point) {
+    QELposition foot;
+    edge->geometry()->equation().point_perp(point, foot);
+    return reach_of_blend(edge) / std::max(distance(point, foot), QELresabs);
+  };
+  return std::ranges::any_of(blended, [&](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return edge && std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+             COEDGE const* const between = side->next();
+             if (!between || !between->next() || blended.contains(between->edge())) return false;
+             EDGE const* const other = between->next()->edge();
+             return other != edge && blended.contains(other) && edge->geometry() && other->geometry() &&
+                    share(edge, between->end()->position()) + share(other, between->start()->position()) > 1.0;
+           });
+  });
+}
+
 bool meet_at_notches(ENTITY_LIST const& blended) {
-  return meet_at_corners(blended,
-                         [&](VERTEX const* vertex, EDGE const*) { return is_notch_between_arcs(vertex, blended); });
+  return std::ranges::all_of(blended, is_EDGE) && meet_at_corners(blended, [&](VERTEX const* vertex, EDGE const*) {
+           return is_notch_between_arcs(vertex, blended);
+         });
 }
 
 bool are_plain_networks(ENTITY_LIST const& blended) {

@@ -13,8 +13,11 @@ namespace qel {
 class BODY;
 
 // Whether the blends are several smooth sequences that meet in pairs, and only edges of their own kind end where some
-// of them do. Each then goes straight on past the end of the other, and cuts that off.
-bool meet_in_plain_mitres(ENTITY_LIST const& blended);
+// of them do. Each then goes straight on past the end of the other, and cuts that off. Others may be joined by patches.
+bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches = false);
+
+// Whether two of them run into each other on a face before they come to the edge that lies between them.
+bool cross_beside_short_edges(ENTITY_LIST const& blended);
 
 // Whether they meet where an upright edge of the other kind parts two arcs, as it does between two discs that overlap.
 // Wide blends of these have no common curve there. Each then ends at the wall of the other.
