@@ -3,7 +3,9 @@
 #include "blnd/blend_api/mixed_convexity.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <optional>
 #include <string_view>
@@ -429,11 +431,25 @@ void mark_edges_left_out(ENTITY_LIST const& corners) {
   }
 }
 
+// What keeps later rounds from going on over the first ones, where they were parted within their networks.
+struct network_partings {
+  bool any = false;
+  // Of unlisted edges that one of the first rounds has just used up.
+  std::vector<QELposition> ends_used_up{};
+
+  bool end_at(EDGE const* edge) const {
+    return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+      return std::ranges::any_of(ends_used_up,
+                                 [&](QELposition const& end) { return same_point(end, vertex->position()); });
+    });
+  }
+};
+
 // The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request
 // went on from a listed one before, the round ends as it would without the first blends. Nor is it carried past a stop.
 // Where rounds were parted within their networks, one of the first may be a round that it would have met in a mitre. It
 // does not go round the end of that to an edge that nobody listed.
-ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, bool within_networks) {
+ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, network_partings const& partings) {
   ENTITY_LIST chain{edge};
   check_outcome(api_smooth_edge_seq(edge, chain));
   auto const is_left_out = [&](EDGE const* from, EDGE const* next) {
@@ -452,11 +468,12 @@ ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, bool w
       }
     }
   }
-  if (!within_networks) return part;
+  if (!partings.any) return part;
 
   ENTITY_LIST beyond;
   for (ENTITY* member : part) {
-    if (!new_edges.contains(member) && !blended(member)) beyond.add(member);
+    bool const leads_on = !new_edges.contains(member) || partings.end_at(static_cast<EDGE const*>(member));
+    if (leads_on && !blended(member)) beyond.add(member);
   }
   for (ENTITY const* member : beyond) {
     for (VERTEX const* vertex : vertices_of(member)) {
@@ -470,8 +487,8 @@ ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, bool w
 }
 
 // Chains that pass none of the new faces are as they were asked for.
-void carry_round_over(ENTITY_LIST const& new_edges, EDGE* edge, bool within_networks, ENTITY_LIST& base) {
-  ENTITY_LIST const chain = chain_to_carry_over(new_edges, edge, within_networks);
+void carry_round_over(ENTITY_LIST const& new_edges, EDGE* edge, network_partings const& partings, ENTITY_LIST& base) {
+  ENTITY_LIST const chain = chain_to_carry_over(new_edges, edge, partings);
   auto const is_new = [&](ENTITY const* each) { return new_edges.contains(each); };
   if (chain.iteration_count() > 1 && std::ranges::any_of(chain, is_new)) carry_rounds_along(chain, base);
 }
@@ -481,7 +498,7 @@ void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
   asked_blends::note_carried(blends);
 }
 
-void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, bool within_networks) {
+void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, network_partings const& partings) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
   for (ENTITY* entity : base) {
@@ -496,7 +513,7 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, boo
       // The first blends have left nothing here to blend.
       if (has_turned || kind == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
     } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
-      carry_round_over(new_edges, edge, within_networks, base);
+      carry_round_over(new_edges, edge, partings, base);
     }
   }
   propogate_chamfer_attribute(base, new_edges, base);
@@ -564,6 +581,27 @@ std::vector<awaited_edge> edges_awaited_in(ENTITY const* body, std::string_view 
   std::vector<awaited_edge> awaited;
   for (EDGE* edge : marked_edges(body, group).array<EDGE>()) awaited.emplace_back(edge);
   return awaited;
+}
+
+struct unlisted_edge {
+  explicit unlisted_edge(EDGE* edge) : pieces(edge), ends{edge->start_pos(), edge->end_pos()} {}
+
+  awaited_entity pieces;
+  std::array<QELposition, 2> ends;
+};
+
+std::vector<unlisted_edge> unlisted_edges_beside(ENTITY_LIST const& group) {
+  ENTITY_LIST found;
+  for (ENTITY const* member : group) {
+    for (VERTEX const* vertex : vertices_of(member)) {
+      for (EDGE* edge : edges_around(vertex)) {
+        if (!blended(edge) && is_sharp(blend_edge_convexity(edge))) found.add(edge);
+      }
+    }
+  }
+  std::vector<unlisted_edge> unlisted;
+  for (EDGE* edge : found.array<EDGE>()) unlisted.emplace_back(edge);
+  return unlisted;
 }
 
 bool is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges) {
@@ -670,6 +708,8 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
     std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
+    std::vector<unlisted_edge> const unlisted =
+        earlier.parted_within || within_networks ? unlisted_edges_beside(mix) : std::vector<unlisted_edge>();
     mark_edges_left_out(all_corners);
     for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) {
       add_generic_named_attribute(edge, is_convex(edge) ? was_convex : was_concave);
@@ -685,7 +725,11 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
         if (!old_faces.contains(face)) earlier.first_halves.add(face);
       }
     }
-    carry_base_group_over(body, new_edges, earlier.parted_within);
+    network_partings partings{.any = earlier.parted_within};
+    for (unlisted_edge const& each : unlisted) {
+      if (each.pieces.is_used_up()) std::ranges::copy(each.ends, std::back_inserter(partings.ends_used_up));
+    }
+    carry_base_group_over(body, new_edges, partings);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
