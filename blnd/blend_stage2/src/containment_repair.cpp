@@ -59,6 +59,12 @@ bool is_spring(EDGE const* graph_edge) {
 
 bool lies_along_blank_edge(EDGE const* graph_edge) { return is_EDGE(find<ATTRIB_INTEDGE>(graph_edge)->body_entity()); }
 
+// Where all blends end in caps, these alone bound the sheet. The Boolean knows what to do along its free edges.
+bool runs_along_free_edge(EDGE const* graph_edge) {
+  EDGE const* const edge = find<ATTRIB_INTEDGE>(graph_edge)->tool_edge();
+  return edge && edge->coedge() && !edge->coedge()->partner();
+}
+
 // The parameter on a coedge of the blank opposite the middle of the spring that runs along it.
 double param_opposite(COEDGE const* spring, COEDGE const* blank, COEDGE const* blank_partner) {
   ATT_BL_SEG const* const segment = find_seg_attrib(spring);
@@ -158,7 +164,8 @@ bool fix_wire(WIRE const* wire) {
     spread(spring->coedge(), relations.body, unreached);
     spread(find<ATTRIB_INTEDGE>(spring)->tool_coedge(), relations.tool, unreached);
   }
-  return fix_containments_for_edges(unreached) || !springs.empty();
+  return fix_containments_for_edges(unreached) || !springs.empty() ||
+         std::ranges::all_of(unreached.array<EDGE>(), runs_along_free_edge);
 }
 
 // A convex blend cuts material away, and a concave one adds it.
