@@ -35,6 +35,18 @@ void move_ends(EDGE* edge, VERTEX const* from, VERTEX* to) {
   if (edge->end() == from) edge->set_end(to);
 }
 
+// Whether the faces round the start of a coedge close up there, and all edges leave it on one side of a plane, if not
+// along that.
+bool keeps_to_one_side(COEDGE const* coedge, QELunit_vector const& normal) {
+  QELinterval rises(0.0);
+  COEDGE const* around = coedge;
+  do {
+    rises |= dot(coedge_start_dir(around), normal);
+    around = around->previous()->partner();
+  } while (around && around != coedge);
+  return around && (rises.start_pt() > -QELresnor || rises.end_pt() < QELresnor);
+}
+
 // Fans of faces that only share a point get a vertex each. The two ends of a closed edge may be in different fans.
 void record_fans(VERTEX* vertex, ENTITY_LIST const& edges) {
   auto const end_index = [&](COEDGE const* coedge, bool at_start) {
@@ -148,8 +160,16 @@ class sewer {
       return std::ranges::all_of(points, is_on_surface) &&
              (std::ranges::any_of(points, is_on_face) || std::ranges::any_of(edges_of(face), is_along));
     };
+    // Where springs from all sides just meet, all that is left of it is a point.
+    auto const touches_at_start = [&](COEDGE const* coedge) {
+      QELposition const& point = coedge->start()->position();
+      return box.contains(point, QELresfit) && same_point(find_cls_ptto_face(point, face), point, QELresfit) &&
+             keeps_to_one_side(coedge, shape.find_foot(point).normal);
+    };
     return std::ranges::any_of(selection_.adopted, [&](FACE const* adopted) {
-      return get_face_box(adopted).overlaps(box, QELresfit) && std::ranges::any_of(edges_of(adopted), lies_on_face);
+      return get_face_box(adopted).overlaps(box, QELresfit) &&
+             (std::ranges::any_of(edges_of(adopted), lies_on_face) ||
+              std::ranges::any_of(coedges_of(adopted), touches_at_start));
     });
   }
 
