@@ -66,10 +66,16 @@ QELunit_vector spring_direction(ffblend_geom const* geom, segend const& section,
   return by_parameter ? spring.eval_direction(guess) : spring.point_direction(section.side_intercept(side).pos, guess);
 }
 
+// The coedge at which the section's blend has a face. Where that has needed none, its coedge is that of the patch
+// beyond, but the patch is to suit the blend nevertheless.
+COEDGE const* coedge_of_blend(segend const& section) {
+  return section.cross_ffbl_geom ? nullptr : section.cross_sh_coed;
+}
+
 // Runs round the vertex blend, and so against the edge blend's own coedge.
 std::unique_ptr<pcurve> pcurve_on_neighbour(segend const& section, curve const* across, surface const* neighbour) {
   if (section.cross_pcurve) return std::make_unique<pcurve>(-*section.cross_pcurve);
-  if (COEDGE const* coedge = section.cross_sh_coed; coedge && coedge->partner()->geometry()) {
+  if (COEDGE const* coedge = coedge_of_blend(section); coedge && coedge->partner()->geometry()) {
     return coedge->partner()->geometry()->trans_pcurve(NULL_REF, true);
   }
   if (!is_intcurve(across) || !neighbour) return nullptr;
@@ -219,8 +225,8 @@ class ring_builder {
   QELunit_vector corner_direction(int i, bool forward, blend_end end) const {
     segend const& section = *sections_[i];
     ATTRIB_BLEND* const blend = edge_blend(i);
-    if (section.cross_sh_coed) {
-      COEDGE const* const in_blend = section.cross_sh_coed->partner();
+    if (COEDGE const* const made = coedge_of_blend(section)) {
+      COEDGE const* const in_blend = made->partner();
       COEDGE const* const spring = end == at_end ? in_blend->previous() : in_blend->next();
       if (!spring->edge()->geometry()) bl_sys_error(BL_UNFIN_SHEET, blend ? blend->owner() : nullptr);
       return end == at_end ? coedge_end_dir(spring) : coedge_start_dir(spring);
@@ -246,8 +252,8 @@ class ring_builder {
 
     std::unique_ptr<curve> across;
     std::unique_ptr<surface> neighbour;
-    if (COEDGE const* made = section.cross_sh_coed) {
-      across = made->oriented_curve();
+    if (section.cross_sh_coed) across = section.cross_sh_coed->oriented_curve();
+    if (COEDGE const* const made = coedge_of_blend(section)) {
       neighbour = outward_surface(made->partner()->face());
     } else if (section.cross_ffbl_geom) {
       neighbour = copy_surf(section.cross_ffbl_geom->blend_surf.get());
