@@ -16,6 +16,7 @@
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
@@ -211,6 +212,44 @@ run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part,
   }
 }
 
+// Where three blends meet beside a smooth edge, there is no patch, for that edge would need a blend, too. So each of
+// them ends at the one before. The first is one that also comes to a corner of both convexities, and is made with the
+// rest.
+std::vector<ENTITY_LIST> sequences_to_follow(ENTITY_LIST const& entities) {
+  auto const is_mixed = [&](VERTEX const* vertex) {
+    std::vector<EDGE*> const around = edges_around(vertex);
+    auto const is_of = [&](edge_convexity_class kind) {
+      return std::ranges::any_of(around, [&](EDGE* edge) { return blend_edge_convexity(edge) == kind; });
+    };
+    return is_of(convex_edge_class) && is_of(concave_edge_class);
+  };
+  auto const comes_to_mixed_corner = [&](ENTITY_LIST const& sequence) {
+    return std::ranges::any_of(sequence,
+                               [&](ENTITY const* edge) { return std::ranges::any_of(vertices_of(edge), is_mixed); });
+  };
+  std::vector<ENTITY_LIST> following;
+  ENTITY_LIST known;
+  for (ENTITY const* entity : entities) {
+    if (!is_EDGE(entity)) continue;
+    for (VERTEX* vertex : vertices_of(entity)) {
+      if (known.contains(vertex)) continue;
+      known.add(vertex);
+      std::vector<EDGE*> around = edges_around(vertex);
+      bool const has_smooth_edge = std::ranges::any_of(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
+      std::erase_if(around, [&](EDGE* edge) { return !entities.contains(edge); });
+      if (!has_smooth_edge || around.size() != 3) continue;
+      std::vector<ENTITY_LIST> sequences(around.size());
+      for (std::size_t i = 0; i < around.size(); ++i) find_sequence(around[i], sequences[i], entities);
+      std::ranges::stable_partition(sequences, comes_to_mixed_corner);
+      for (std::size_t i = 1; i < sequences.size(); ++i) {
+        auto const is_same = [&](ENTITY_LIST const& other) { return other.contains(sequences[i].first()); };
+        if (std::ranges::none_of(following, is_same)) following.push_back(sequences[i]);
+      }
+    }
+  }
+  return following;
+}
+
 // A network of a request that has failed as a whole, with the ways listed below.
 class one_network {
  public:
@@ -245,6 +284,36 @@ class one_network {
   }
   run_record run_sequences_in_turn() { return fix_sequences_in_turn(network_, tried.allowance, fix_); }
 
+  bool meet_beside_smooth_edges() const {
+    return tried.told.code() == BL_MITRE_TOO_CMPLX && !sequences_to_follow(network_).empty();
+  }
+  run_record run_with_some_last() {
+    return record_run([&] {
+      ENTITY_LIST first = network_;
+      std::vector<std::vector<awaited_entity>> others;
+      for (ENTITY_LIST const& sequence : sequences_to_follow(network_)) {
+        std::vector<awaited_entity>& members = others.emplace_back();
+        for (ENTITY* entity : sequence) {
+          members.emplace_back(entity);
+          first.remove(entity);
+          for (VERTEX* end : vertices_of(entity)) {
+            lose_attribs<ATTRIB_VBLEND>(end);  // The others alone need no patch there.
+            first.remove(end);
+          }
+        }
+      }
+      if (!first.empty()) fix_(first);
+      for (std::vector<awaited_entity> const& members : others) {
+        ENTITY_LIST left;
+        for (awaited_entity const& each : members) {
+          if (each.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
+          left.add(each.pieces());
+        }
+        fix_(left);
+      }
+    });
+  }
+
  private:
   failed_request const& request_;
   ENTITY_LIST const& network_;
@@ -255,6 +324,7 @@ constexpr way<one_network> ways_to_fix_a_network[] = {
     {"together", always, &one_network::run_together, tells_its_error},
     {"apart where they only touch", &one_network::has_blends_that_only_touch, &one_network::run_apart},
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
+    {"round smooth edges", &one_network::meet_beside_smooth_edges, &one_network::run_with_some_last},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
 
