@@ -97,7 +97,8 @@ bool lies_beside_older_blend(VERTEX const* corner) {
   return std::ranges::any_of(edges_around(corner), [&](EDGE const* edge) {
     ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(edge);
     auto const was_smooth = [&](EDGE const* side) {
-      return side->serial_number() < mark->serial_number() && blend_edge_convexity(side) == smooth_edge_class;
+      return side->serial_number() < mark->serial_number() && blend_edge_convexity(side) == smooth_edge_class &&
+             closest_point_on_edge(side, corner->position()).distance < reach_of_blend(edge);
     };
     return mark && std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
              return std::ranges::any_of(edges_of(face), was_smooth);
@@ -116,7 +117,7 @@ void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int&
   ENTITY_LIST corners;
   if (!convexities_keep_their_order() || !allowance.left() || !edges_mix_blends(edges, corners) ||
       std::ranges::any_of(corners.array<VERTEX>(), is_set_back) ||
-      (corners.iteration_count() > 1 && !std::ranges::all_of(corners.array<VERTEX>(), lies_beside_older_blend)))
+      (corners.iteration_count() > 1 && std::ranges::none_of(corners.array<VERTEX>(), lies_beside_older_blend)))
     check_outcome(made.result);
   for (ENTITY* corner : corners) {
     lose_attribs<ATTRIB_VBLEND>(corner);
