@@ -5,6 +5,7 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
+#include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto_entent/support_ranges.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
@@ -128,6 +129,42 @@ void end_on_edges(ATT_BL_ENT const* att) {
   }
 }
 
+bool passes(blend_int const* contact, bl_containment before, bl_containment after) {
+  return contact->boundary() && contact->before() == before && contact->after() == after;
+}
+
+// The spring leaves its face in this contact, or enters it there, and is outside all the way to its own end.
+void cut_off_at(blend_int* contact, blend_end end) {
+  auto const ahead = [&](blend_int const* of) { return end == at_end ? of->next() : of->prev(); };
+  face_face_int& crossing = as_face_contact(contact)->ffi();
+  (end == at_end ? crossing.after : crossing.before) = cont_out;
+  while (blend_int* const beyond = ahead(contact)) {
+    if (!ahead(beyond) && !beyond->boundary()) {
+      as_face_contact(beyond)->ffi().before = as_face_contact(beyond)->ffi().after = cont_out;
+      return;
+    }
+    contact->support()->remove_int(beyond);
+  }
+}
+
+// Where the springs meet, the supports are tangent and the blend comes to a point. If one spring leaves its face there,
+// the other may go on in its own, as where a groove with a round floor is just as wide as the fillet at its end. But
+// beyond the point there is no blend.
+void end_where_springs_meet(ATT_BL_ENT const* att) {
+  auto* const first = dynamic_cast<support_face*>(att->support_chain());
+  auto* const second = first ? dynamic_cast<support_face*>(first->next()) : nullptr;
+  if (!second || !has_curve(first) || !has_curve(second)) return;
+  for (auto const& [leaving, staying] : {std::pair(first, second), std::pair(second, first)}) {
+    for (blend_int const* contact : leaving->contacts()) {
+      bool const at_far_end = passes(contact, bl_cont_in, bl_cont_out);
+      if (!at_far_end && !passes(contact, bl_cont_out, bl_cont_in)) continue;
+      blend_int* const met = staying->lookup(contact->param());
+      if (met && passes(met, bl_cont_in, bl_cont_in) && same_point(met->point(), contact->point()))
+        cut_off_at(met, at_far_end ? at_end : at_start);
+    }
+  }
+}
+
 }  // namespace
 
 bool ATT_BL_ENT::add_markers(blend_int*& contact, int& sense) {
@@ -160,6 +197,7 @@ void ATT_BL_ENT::imprint_supports() {
   }
   if (has_mark && sense != 0) trim_interferences(marked, sense);
   end_on_edges(this);
+  end_where_springs_meet(this);
 }
 
 bool ATT_BL_ENT::trim_interferences(blend_int* marked, int sense) {
