@@ -558,6 +558,15 @@ bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& fail
   return failed.mitres_missed && meet_in_pairs(network);
 }
 
+bool has_chain_for_one_ball(ENTITY_LIST const& network, run_record const& failed) {
+  if (failed.code() != BL_CAP_COMPLEX || !meet_in_pairs(network)) return false;
+  return std::ranges::any_of(network, [&](ENTITY* edge) {
+    ENTITY_LIST sequence;
+    find_sequence(edge, sequence, network);
+    return sequence.iteration_count() > 1 && sequence.iteration_count() < network.iteration_count();
+  });
+}
+
 bool has_separate_parts(ENTITY_LIST const& entities) {
   ENTITY_LIST part;
   find_joined_part(entities.first(), part, entities);

@@ -24,6 +24,9 @@ bool meet_in_pairs(ENTITY_LIST const& entities);
 
 // A blend may miss a mitre since it has rolled on to another face. Then each smooth sequence can be made by itself.
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed);
+// Or it may have no cap where its chain ends, as the fillet of an upright edge below a chamfer does. One ball that
+// rolls along the whole chain may find one, but only a chain by itself gets such a ball.
+bool has_chain_for_one_ball(ENTITY_LIST const& network, run_record const& failed);
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix);
 
 // While one lives, no sequence is made by itself. Each would take the place of the next, which then leaves less.

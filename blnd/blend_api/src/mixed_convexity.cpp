@@ -369,9 +369,10 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage) {
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
   // They may also have left a wall so low that the ball no longer rests on it where two of these meet, or both balls
-  // roll on over the same new edge there, and the Boolean finds them in each other's way.
+  // roll on over the same new edge there, and the Boolean finds them in each other's way. And a blend that goes on round
+  // the end of an older one may need a ball of its own.
   auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
-  bool const may_be_divided = can_be_divided_at_mitres(group, together) ||
+  bool const may_be_divided = can_be_divided_at_mitres(group, together) || has_chain_for_one_ball(group, together) ||
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
   if (!allowance.left() || !may_be_divided) check_outcome(together.result);
   check_outcome(fix_sequences_in_turn(group, allowance, fix).result);
