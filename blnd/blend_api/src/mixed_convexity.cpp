@@ -284,6 +284,18 @@ ENTITY_LIST edges_to_go_ahead(std::vector<corner_order> const& orders) {
   return ahead;
 }
 
+// The patches of whole corners may tie blends together of which another corner would have one before the other. At each
+// corner the convexities then have an order of their own, so that a rim still goes round a rounded upright edge, if
+// these orders suit each other. Lists all those corners then.
+ENTITY_LIST edges_to_go_ahead_if_all_are_parted(ENTITY_LIST const& edges, ENTITY_LIST& corners) {
+  all_corners_parted const apart;
+  ENTITY_LIST all;
+  edges_mix_blends(edges, all);
+  ENTITY_LIST const ahead = edges_to_go_ahead(orders_at(all, nullptr));
+  if (!ahead.empty()) corners = all;
+  return ahead;
+}
+
 // Some corner has blends before others that a second one has after them, and no network can go ahead of the rest.
 // Rounds are then parted within their networks. Chamfers have one order in all of a network.
 ENTITY_LIST blends_to_break_circle(ENTITY_LIST const& corners) {
@@ -369,8 +381,8 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage) {
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
   // They may also have left a wall so low that the ball no longer rests on it where two of these meet, or both balls
-  // roll on over the same new edge there, and the Boolean finds them in each other's way. And a blend that goes on round
-  // the end of an older one may need a ball of its own.
+  // roll on over the same new edge there, and the Boolean finds them in each other's way. And a blend that goes on
+  // round the end of an older one may need a ball of its own.
   auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
   bool const may_be_divided = can_be_divided_at_mitres(group, together) || has_chain_for_one_ball(group, together) ||
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
@@ -685,7 +697,8 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
         note_in_record(&run_record::networks_parted);
       } else if (torn) {
         parted = nullptr;
-        ahead = edges_to_go_ahead(orders_at(corners, parted));
+        ahead = edges_to_go_ahead_if_all_are_parted(as_usual, corners);
+        if (ahead.empty()) ahead = edges_to_go_ahead(orders_at(corners, parted));
       }
       more_to_come = !ahead.empty();
       mix_blend_add_mark(ahead, mix_group);
