@@ -73,6 +73,7 @@ bool is_open_end(COEDGE const* coedge) {
   double const dv = std::abs(span.dv);
   if (is_torus(&shape)) return dv < QELresabs && dv < du;
   if (is_cone(&shape)) return du < QELresabs && du < dv;
+  if (is_sphere(&shape)) return true;  // The ball stands still, and its sections are great circles of any direction.
   return std::abs(1.0 - du) < QELresabs;
 }
 
