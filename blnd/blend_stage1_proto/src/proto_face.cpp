@@ -146,12 +146,20 @@ class boundary_builder {
     return first_ && same_point(first_->start()->position(), contact->point(), gap) ? first_->start() : nullptr;
   }
 
+  // True on the later edges of an open spring with which the boundary began.
+  bool returns_to_own_start(blend_int const* from, support_entity const* support) const {
+    if (!first_ || support->point_curve->closed()) return false;
+    blend_int const* first = segment_kinds::segment_of(first_)->start();
+    return first->support() == support && first != from;
+  }
+
   void add_spring_edge(blend_int* from, blend_int* to) {
     support_entity const* support = from->support();
     VERTEX* start = last_ ? last_->end() : make_vertex(from, contact_tolerance(from) > QELresabs);
     double const end_tolerance = contact_tolerance(to);
     double const gap = std::max(QELresabs, start->get_tolerance() + end_tolerance);
-    VERTEX* end = first_vertex_near(to, gap);
+    // An open spring may come back to where it began. Its two ends are cut apart later, so they share no vertex.
+    VERTEX* end = returns_to_own_start(from, support) ? nullptr : first_vertex_near(to, gap);
     if (!end) end = same_point(from->point(), to->point(), gap) ? start : make_vertex(to, end_tolerance > QELresabs);
     add_edge(start, end, support->point_curve->cur(), support->reversed);
 
