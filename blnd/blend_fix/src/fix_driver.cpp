@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
+#include "blnd/blend_stage1/passed_edges.hpp"
 #include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1/unmade_rounds.hpp"
@@ -123,6 +124,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
 
   enter_stage(stage, 1);
   check_outcome(try_ways(ways_to_make_a_sheet, made));
+  if (passed_edges::any()) sys_error(BL_UNFIN_SHEET);
   BODY* const sheet = made.body;
   bool const past_tight_corner = made.is_one_blend && has_tight_corner(ents);
   if (blending_module_header.at_least(30)) dump_sheet(sheet);
@@ -173,6 +175,7 @@ class one_fix {
 
   run_record run_quickly() {
     untried_sections_scope const untried;
+    passed_edges::watch passed;
     far_edge_chains::any_made();
     far_edge_follow_ons::any_made();
     far_corner_rests::any_made();
@@ -184,6 +187,7 @@ class one_fix {
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
     leaves_rounds_unmade_ = unmade_rounds::any_made();
+    passed_ = passed.found;
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
     return made;
@@ -191,6 +195,15 @@ class one_fix {
 
   bool has_untried_sections() const { return tried.latest.sections_untried; }
   run_record run_with_tried_sections() { return run_stages_with(pre_process_); }
+
+  bool has_passed_edges() const { return passed_.count() > 0 && passed_.count() < ents_.count(); }
+  run_record run_without_passed_edges() {
+    ENTITY_LIST others;
+    for (ENTITY* entity : ents_) {
+      if (!passed_.contains(entity)) others.add(entity);
+    }
+    return record_run([&] { fix_blends_internal(others, stage_, pre_process_, QELresabs); });
+  }
 
   bool has_misplaced_chain() const {
     return has_chain_on_far_edge_ &&
@@ -329,6 +342,7 @@ class one_fix {
   BODY* const blank_;
   int& stage_;
   bool const pre_process_;
+  ENTITY_LIST passed_;
   bool has_chain_on_far_edge_ = false;
   bool has_followed_far_edge_ = false;
   bool rests_across_from_far_corner_ = false;
@@ -338,6 +352,7 @@ class one_fix {
 
 constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
+    {"without edges that are passed", &one_fix::has_passed_edges, &one_fix::run_without_passed_edges},
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
     {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
     {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},

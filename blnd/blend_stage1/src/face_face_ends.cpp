@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/end_mates.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
+#include "blnd/blend_stage1/passed_edges.hpp"
 #include "blnd/blend_stage1/smooth_biblends.hpp"
 #include "blnd/blend_stage1/src/face_face_run.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
@@ -160,6 +161,15 @@ void face_face_run::trace_ends(char const* title) const {
               end_.n_smooth);
 }
 
+// Whether the neighbour's section is already beyond the edge, where that is the last of its chain.
+bool face_face_run::is_passed_by(chain_end const& mated, plane const& across) const {
+  chain_end const& far = mated.is_start ? end_ : start_;
+  if (!edge_ || !far.open || !far.vertex() || !mated.vertex()) return false;
+  QELposition const from = mated.vertex()->position(), to = far.vertex()->position();
+  double const ahead = (to - across.root_point) % across.normal;
+  return (to - from) % across.normal > 0.0 ? ahead < QELresabs : ahead > -QELresabs;
+}
+
 // A neighbour may have ended on other faces than this blend's own, and the blend must go on from there. False when
 // both its ends lie on one face, so that nothing is left to blend.
 bool face_face_run::take_faces_from_mate() {
@@ -183,6 +193,7 @@ bool face_face_run::take_faces_from_mate() {
       across = plane_between(across, def_plane_from_segend(end_.mate.get(), /*at_start=*/false, att_->convex()));
     }
     att_->set_def_plane(across);
+    if (is_passed_by(end, across)) passed_edges::note(edge_);
     faces_changed_ = att_->owner();
     if (auto* variable = entity_cast<ATTRIB_VAR_BLEND>(att_)) {
       variable->remove_geometry();

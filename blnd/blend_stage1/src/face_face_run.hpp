@@ -67,6 +67,7 @@ class face_face_run {
   void suspend_passed_blends() const;
   void trace_ends(char const* title) const;
   bool take_faces_from_mate();
+  bool is_passed_by(chain_end const& mated, plane const& across) const;
   bool defer_variable_sequence();
   void put_off(ATTRIB_BLEND* att, ENTITY* new_owner) const;
 
