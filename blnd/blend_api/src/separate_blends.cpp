@@ -200,6 +200,18 @@ bool meet_at_notches(ENTITY_LIST const& blended) {
          });
 }
 
+bool go_on_in_line(ENTITY_LIST const& blended) {
+  bool any = false;
+  bool const suit = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE* edge) {
+    bool const goes_on = std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
+      return next != edge && blended.contains(next) && hardly_bends_into(next, edge, vertex);
+    });
+    if (goes_on) return any = true;
+    return is_plain_corner(vertex, blend_edge_convexity(edge));
+  });
+  return suit && any;
+}
+
 bool are_plain_networks(ENTITY_LIST const& blended) {
   if (!std::ranges::any_of(blended, is_EDGE)) return false;
   ENTITY_LIST const first = network_of(blended.first(), blended);

@@ -23,6 +23,10 @@ bool cross_beside_short_edges(ENTITY_LIST const& blended);
 // Wide blends of these have no common curve there. Each then ends at the wall of the other.
 bool meet_at_notches(ENTITY_LIST const& blended);
 
+// Whether an edge goes on in line into another one, between which the angle of the faces changes, as along a wall's rim
+// where a gusset reaches that. Such blends run beside each other, and have no common curve. Each ends by itself.
+bool go_on_in_line(ENTITY_LIST const& blended);
+
 // Whether the blends are several networks, each of one convexity.
 bool are_plain_networks(ENTITY_LIST const& blended);
 
