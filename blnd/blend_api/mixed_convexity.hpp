@@ -25,6 +25,9 @@ class all_corners_parted : public counted_scope<all_corners_parted> {};
 // While one of these lives, blends of one convexity that meet in mitres are not parted.
 class networks_kept_whole : public counted_scope<networks_kept_whole> {};
 
+// While one of these lives, no round is made in two halves.
+class rounds_kept_whole : public counted_scope<rounds_kept_whole> {};
+
 // While one of these lives, the blends are listed from the last to the first. The convexity that goes first is still
 // that of the usual list.
 class blends_listed_backwards : public counted_scope<blends_listed_backwards> {};

@@ -29,6 +29,8 @@ struct run_record {
   bool corners_kept_whole = false;
   // For such a corner, rounds were parted that meet in mitres.
   bool networks_parted = false;
+  // Rounds were made in two halves, for corners that ask for different orders.
+  bool rounds_halved = false;
   // Where no patch was found for a vertex, nobody had tried whether the sections there leave room for one.
   bool sections_untried = false;
 

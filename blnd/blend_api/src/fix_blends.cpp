@@ -72,11 +72,17 @@ void fix_lone_vertices(ENTITY_LIST const& blended) {
 
 void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
   retry_allowance const allowance;
-  run_record const made = record_run([&] { fix_mix_blends(blended, stage); });
+  auto const fix = [&] { return record_run([&] { fix_mix_blends(blended, stage); }); };
+  run_record made = fix();
   if (made.result.ok()) return;
+  if (made.rounds_halved && allowance.left()) {
+    rounds_kept_whole const whole;
+    made = fix();
+    if (made.result.ok()) return;
+  }
   if (made.networks_parted && allowance.left()) {
     networks_kept_whole const together;
-    if (record_run([&] { fix_mix_blends(blended, stage); }).result.ok()) return;
+    if (fix().result.ok()) return;
   }
   if (!made.corners_kept_whole || !allowance.left()) check_outcome(made.result);
   all_corners_parted const apart;

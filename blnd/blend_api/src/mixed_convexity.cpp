@@ -687,8 +687,11 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       corner_order const all = summary_of(orders);
       auto const is_torn = [](corner_order const& order) { return have_common(order.first, order.later); };
       bool const torn = parted && std::ranges::any_of(orders, is_torn);
-      if (parted && !networks_kept_whole::any() && (ahead.empty() || torn) && have_common(all.first, all.later)) {
-        ENTITY_LIST begun = halves_to_break_circle(corners, halves);
+      bool const may_halve = !rounds_kept_whole::any();
+      bool const goes_round = ahead.empty() || (torn && may_halve);
+      if (parted && !networks_kept_whole::any() && goes_round && have_common(all.first, all.later)) {
+        ENTITY_LIST begun = may_halve ? halves_to_break_circle(corners, halves) : ENTITY_LIST();
+        if (!begun.empty()) note_in_record(&run_record::rounds_halved);
         if (begun.empty()) begun = blends_to_break_circle(corners);
         within_networks = !begun.empty();
         if (within_networks) ahead = begun;
