@@ -6,7 +6,6 @@
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/face_adjacency.hpp"
-#include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
@@ -106,24 +105,6 @@ bool runs_into_touching_wall(VERTEX const* vertex, EDGE const* edge) {
   return narrows_to(own->previous(), true) || narrows_to(own->partner()->next(), false);
 }
 
-// Whether the only other blend there lies on faces of its own, and is parted from this one by edges of the other
-// convexity on both sides. The two then have nothing to mitre.
-bool only_touches_another(VERTEX const* vertex, EDGE const* edge) {
-  std::vector<EDGE*> const around = edges_around(vertex);
-  if (around.size() < 4 || find_vblend_attrib(vertex)) return false;
-  edge_convexity_class const own_kind = blend_edge_convexity(edge);
-  edge_convexity_class const opposite = own_kind == convex_edge_class ? concave_edge_class : convex_edge_class;
-  EDGE const* other = nullptr;
-  for (EDGE const* each : around) {
-    if (each == edge) continue;
-    bool const is_blended = find_ffblend_attrib(each) != nullptr;
-    if ((is_blended && other) || blend_edge_convexity(each) != (is_blended ? own_kind : opposite)) return false;
-    if (is_blended) other = each;
-  }
-  std::vector<FACE*> const own = faces_of(edge);
-  return other && std::ranges::none_of(faces_of(other), [&](FACE* face) { return std::ranges::count(own, face) > 0; });
-}
-
 }  // namespace
 
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
@@ -135,7 +116,7 @@ bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
 }
 
 bool ends_short_of(VERTEX const* vertex, EDGE const* edge) {
-  return stops_short_of(vertex, edge) || runs_into_touching_wall(vertex, edge) || only_touches_another(vertex, edge);
+  return stops_short_of(vertex, edge) || runs_into_touching_wall(vertex, edge);
 }
 
 bool has_stop_used_up(EDGE const* edge) {
