@@ -12,7 +12,6 @@
 #include "blnd/blend_stage1/passed_edges.hpp"
 #include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
-#include "blnd/blend_stage1/unmade_rounds.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
@@ -180,13 +179,11 @@ class one_fix {
     far_edge_follow_ons::any_made();
     far_corner_rests::any_made();
     ridge_caps::any_made();
-    unmade_rounds::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
-    leaves_rounds_unmade_ = unmade_rounds::any_made();
     passed_ = passed.found;
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
@@ -229,12 +226,6 @@ class one_fix {
   bool stops_at_ridge() const { return stops_at_ridge_; }
   run_record run_along_ridges() {
     ridge_caps const none;
-    return run_stages_with(pre_process_);
-  }
-
-  bool leaves_rounds_unmade() const { return leaves_rounds_unmade_; }
-  run_record run_with_all_rounds() {
-    unmade_rounds const none;
     return run_stages_with(pre_process_);
   }
 
@@ -347,7 +338,6 @@ class one_fix {
   bool has_followed_far_edge_ = false;
   bool rests_across_from_far_corner_ = false;
   bool stops_at_ridge_ = false;
-  bool leaves_rounds_unmade_ = false;
 };
 
 constexpr way<one_fix> ways_to_fix[] = {
@@ -358,7 +348,6 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"resting as in the middle", &one_fix::rests_across_from_far_corner, &one_fix::run_resting_as_in_the_middle},
     {"along ridges before older rounds", &one_fix::stops_at_ridge, &one_fix::run_along_ridges},
-    {"with a place for each round", &one_fix::leaves_rounds_unmade, &one_fix::run_with_all_rounds},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},

@@ -14,7 +14,6 @@
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
-#include "blnd/blend_stage1/unmade_rounds.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_building.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
@@ -81,19 +80,17 @@ std::vector<ATTRIB_FFBLEND*> rounds_that_meet(blend_graph const* graph) {
 }
 
 // All round a face whose walls lean, the ball may be past both faces beside one edge, and touch one still beside the
-// next.
+// next. Where such a ring is open, its ends may be in the way of a relief, which other ways pass by.
 std::vector<ATTRIB_FFBLEND*> rounds_left_unmade(blend_graph const* graph) {
   std::vector<ATTRIB_FFBLEND*> rounds = rounds_that_meet(graph);
   auto const is_mitre = [](blend_node const* node) { return node && node->kind == bl_node_mitre; };
-  bool is_open = false;
-  for (blend_seq const* seq = rounds.empty() ? nullptr : graph->seqs; seq; seq = seq->next)
-    is_open = is_open || !is_mitre(seq->start_node) || !is_mitre(seq->end_node);
+  for (blend_seq const* seq = rounds.empty() ? nullptr : graph->seqs; seq; seq = seq->next) {
+    if (!is_mitre(seq->start_node) || !is_mitre(seq->end_node)) return {};
+  }
   std::erase_if(rounds, [](ATTRIB_FFBLEND* round) {
     return round->suspended() || round->n_sheet_faces() > 0 || round->is_zero() || round->needs_reorder();
   });
-  if (!is_open || rounds.empty() || unmade_rounds::forbidden()) return rounds;
-  unmade_rounds::note_one();
-  return {};
+  return rounds;
 }
 
 // A ball that takes the place of one of them would leave the others out, so each has its own, and they meet as the
