@@ -532,8 +532,18 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, net
   propogate_chamfer_attribute(base, new_edges, base);
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
   auto const unasked = [&](ENTITY const* edge) { return !asked.contains(edge) && !new_edges.contains(edge); };
-  bool const is_unusual = other_convexity_first::any() || networks_kept_whole::any() || all_corners_parted::any();
-  if (is_unusual && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
+  bool const is_unusual = networks_kept_whole::any() || all_corners_parted::any();
+  // An older blend that was cut may have left a short edge between two listed ones.
+  auto const lies_between = [&](ENTITY const* entity) {
+    return std::ranges::all_of(vertices_of(static_cast<EDGE const*>(entity)), [&](VERTEX const* vertex) {
+      return std::ranges::any_of(edges_around(vertex),
+                                 [&](EDGE* next) { return base.contains(next) && !unasked(next); });
+    });
+  };
+  auto const runs_on = [&](ENTITY const* edge) {
+    return unasked(edge) && (other_convexity_first::any() || (is_unusual && !lies_between(edge)));
+  };
+  if (std::ranges::any_of(base, runs_on)) bl_sys_error(BL_UNFIN_SHEET);
   note_unlisted_blends(base, asked);
   mix_blend_add_mark(base, to_be_made);
 }
