@@ -411,7 +411,12 @@ class edge_call {
 
   bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
   run_record run_finely() {
-    return run_at_resolution(finest_resolution, bodies(), [&] { return run_in_turn(edges_).result; });
+    std::vector<edge_place> const places = middles_of_edges();
+    return record_run([&] {
+      check_outcome(run_at_resolution(finest_resolution, bodies(), [&] { return run_in_turn(edges_).result; }).result);
+      reject_edges_left(places);
+      return outcome();
+    });
   }
 
   bool other_order_may_help() const {
@@ -450,6 +455,25 @@ class edge_call {
   run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
 
  private:
+  struct edge_place {
+    BODY const* body;
+    QELposition middle;
+  };
+  std::vector<edge_place> middles_of_edges() const {
+    std::vector<edge_place> places;
+    for (EDGE* edge : edges_.array<EDGE>()) {
+      BODY const* const body = get_owning_body(edge);
+      if (body && edge->geometry() && !bl_edge_mid_smooth(edge)) places.push_back({body, edge_mid_pos(edge)});
+    }
+    return places;
+  }
+  // At the finer resolution, a blend may be narrower than what the caller takes for one point.
+  static void reject_edges_left(std::vector<edge_place> const& places) {
+    for (auto const& [body, middle] : places) {
+      if (point_in_body(middle, body) == point_boundary) bl_sys_error(BL_BLEND_TOO_BIG, body, nullptr, middle);
+    }
+  }
+
   ENTITY_LIST bodies() const {
     ENTITY_LIST found;
     for (ENTITY const* edge : edges_) found.add(get_owner(edge));
