@@ -98,10 +98,16 @@ std::optional<disc_rim> blended_disc_at(COEDGE const* upright, disc_rim const& r
   double const radius = base.major_axis_length(), lost = height(end);
   if (lost < QELresabs) return std::nullopt;
   bool const is_hole = (dot(coedge_mid_norm(upright->partner()), out) > 0.0) != is_convex;
+  // A wall that ends at a blend above the rim's plane, as that of a boss beside a hole, is no disc there.
+  auto const comes_to_plane = [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* side) {
+      return std::fabs(dot(coedge_mid_pos(side) - rim.centre, rim.axis)) < QELresabs;
+    });
+  };
   for (FACE const* face : faces_around(end)) {
     surface const& shape = face->geometry()->equation();
     bool const is_round = is_torus(&shape);
-    if (!is_round && (!is_cone(&shape) || is_cylinder(&shape))) continue;
+    if ((!is_round && (!is_cone(&shape) || is_cylinder(&shape))) || !comes_to_plane(face)) continue;
     QELposition const middle = is_round ? as<torus>(shape).centre : as<cone>(shape).base.centre;
     if (cross(rim.axis, middle - centre).len() > QELresabs) continue;
     double on_flat = 0.0;
