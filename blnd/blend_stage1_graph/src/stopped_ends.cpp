@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/face_adjacency.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
@@ -33,13 +34,11 @@ double width_on_face(ATTRIB_FFBLEND const& blend, COEDGE const* coedge, VERTEX c
   return height * blend.blend_size(/*at_start=*/vertex == coedge->edge()->start());
 }
 
-// How much the blend of a neighbour takes of an edge, which leaves the vertex with `own`. The neighbour's coedge is
-// that in the face between the two.
-double length_taken_by(COEDGE const* neighbour, VERTEX const* vertex, COEDGE const* own) {
+// How far along an edge, which leaves the vertex with `own`, the blend of a neighbour comes to it. The neighbour's
+// coedge is that in the face between the two.
+double length_reached_by(COEDGE const* neighbour, VERTEX const* vertex, COEDGE const* own) {
   ATTRIB_FFBLEND const* const blend = neighbour ? find_ffblend_attrib(neighbour->edge()) : nullptr;
   if (!blend || has_stop_at(vertex, *blend)) return 0.0;
-  // It leaves a smooth edge, along which the other blend can go on to its stop.
-  if (blend_edge_convexity(neighbour->edge()) != blend_edge_convexity(own->edge())) return 0.0;
   bool const leaves = neighbour->start() == vertex;
   QELunit_vector const along = coedge_start_dir(own);
   QELunit_vector const direction = leaves ? coedge_start_dir(neighbour) : coedge_end_dir(neighbour);
@@ -48,6 +47,13 @@ double length_taken_by(COEDGE const* neighbour, VERTEX const* vertex, COEDGE con
   if (sine < QELresnor) return 0.0;  // at a reflex corner, or where the neighbour goes on smoothly
   bool const acute = dot(along, direction) * (leaves ? 1.0 : -1.0) > 0.0;
   return width_on_face(*blend, neighbour, vertex) / (acute ? sine : 1.0);
+}
+
+// How much of the edge it takes.
+double length_taken_by(COEDGE const* neighbour, VERTEX const* vertex, COEDGE const* own) {
+  // One of the other convexity leaves a smooth edge, along which the other blend can go on to its stop.
+  bool const is_alike = neighbour && blend_edge_convexity(neighbour->edge()) == blend_edge_convexity(own->edge());
+  return is_alike ? length_reached_by(neighbour, vertex, own) : 0.0;
 }
 
 bool is_used_up_by_neighbours(ATTRIB_FFBLEND const& blend, VERTEX const* vertex) {
@@ -105,6 +111,30 @@ bool runs_into_touching_wall(VERTEX const* vertex, EDGE const* edge) {
   return narrows_to(own->previous(), true) || narrows_to(own->partner()->next(), false);
 }
 
+// Whether the only other blend there lies on faces of its own, beyond edges of the other convexity, and the two come to
+// none of these from both sides. They then have nothing to mitre.
+bool only_touches_another(VERTEX const* vertex, EDGE const* edge) {
+  std::vector<COEDGE*> const around = coedges_leaving(vertex);
+  if (around.size() < 4 || find_vblend_attrib(vertex)) return false;
+  edge_convexity_class const own_kind = blend_edge_convexity(edge);
+  edge_convexity_class const opposite = own_kind == convex_edge_class ? concave_edge_class : convex_edge_class;
+  EDGE const* other = nullptr;
+  for (COEDGE const* leaving : around) {
+    EDGE const* const each = leaving->edge();
+    if (each == edge) continue;
+    bool const is_blended = find_ffblend_attrib(each) != nullptr;
+    if ((is_blended && other) || blend_edge_convexity(each) != (is_blended ? own_kind : opposite)) return false;
+    if (is_blended) other = each;
+  }
+  if (!other) return false;
+  std::vector<FACE*> const own = faces_of(edge);
+  if (std::ranges::any_of(faces_of(other), [&](FACE* face) { return std::ranges::count(own, face) > 0; })) return false;
+  return std::ranges::none_of(around, [&](COEDGE const* leaving) {
+    return leaving->partner() && length_reached_by(leaving->previous(), vertex, leaving) > 0.0 &&
+           length_reached_by(leaving->partner()->next(), vertex, leaving) > 0.0;
+  });
+}
+
 }  // namespace
 
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
@@ -116,7 +146,7 @@ bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
 }
 
 bool ends_short_of(VERTEX const* vertex, EDGE const* edge) {
-  return stops_short_of(vertex, edge) || runs_into_touching_wall(vertex, edge);
+  return stops_short_of(vertex, edge) || runs_into_touching_wall(vertex, edge) || only_touches_another(vertex, edge);
 }
 
 bool has_stop_used_up(EDGE const* edge) {
