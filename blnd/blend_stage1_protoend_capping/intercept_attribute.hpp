@@ -43,6 +43,9 @@ class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
   VERTEX* vertex() const { return vertex_; }
   bool capping_failed() const { return failed_; }
   void set_capping_failed(bool failed = true) { set_field(failed_, failed); }
+  // The cap has to wait for the next blend of the chain.
+  bool put_off() const { return put_off_; }
+  void set_put_off(bool put_off) { set_field(put_off_, put_off); }
 
   // Null at an end that a split has made. Such an end has an empty intercept, counts as attempted, and cannot be set.
   cap_start_node const* info(blend_end end) const;
@@ -91,6 +94,7 @@ class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
   VERTEX* vertex_;
   bool endcap_expected_;
   bool failed_ = false;
+  bool put_off_ = false;
 };
 QEL_ENTITY_NAMES(ATTRIB_INTERCEPT);
 

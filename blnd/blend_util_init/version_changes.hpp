@@ -1045,6 +1045,10 @@ inline bool caps_meet_alike_at_both_ends() { return version_at_least(17, 0, 0); 
 // Before, another cap was taken, which could leave a part of the edge sharp.
 inline bool caps_may_pass_the_next_blend() { return version_at_least(17, 0, 0); }
 
+// Where the cap at the end of a blend runs on over the next one of its chain, it waits for that. Before, the blend was
+// refused, or another ball took the place of both.
+inline bool caps_may_wait_for_the_next_blend() { return version_at_least(17, 0, 0); }
+
 // When faces are searched a second time, a cap has to start from what the first search built.
 inline bool second_searches_start_from_the_first() { return version_at_least(15, 0, 0); }
 

@@ -16,6 +16,7 @@
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_building.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -176,7 +177,9 @@ struct walk_end {
 walk_end make_all(ENTITY_LIST const& list, blend_seq* seq, blend1_data& data, BODY* sheet) {
   for (int index = 0;; ++index) {
     sheet_faces_result const result = make_entry(list, index, seq, data, sheet);
-    if (result != sheet_faces_handled) return {result, list[index]};
+    if (result == sheet_faces_handled) continue;
+    refuse_ends_put_off(sheet);
+    return {result, list[index]};
   }
 }
 
@@ -333,7 +336,10 @@ sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1
   show_at_break(att_being_blended_break,
                 [&](RenderingObject* drawing) { show_sheet_body_and_ATT(drawing, sheet, index, att, true); });
   sheet_faces_result const result = att->make_sheet_faces(data, sheet);
-  if (result != sheet_faces_failed) reject_lengthwise_caps(att, sheet);
+  if (result != sheet_faces_failed) {
+    cap_ends_put_off_for(att, sheet);
+    reject_lengthwise_caps(att, sheet);
+  }
   if (is_ATTRIB_CONC_BLEND(att)) return result;
   if (!data.tried_all_atts()) return result;
   std::vector<ATTRIB_FFBLEND*> rounds;

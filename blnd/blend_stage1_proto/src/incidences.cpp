@@ -132,9 +132,13 @@ bool blend_joint::make_incomplete_cross_joint(cross_transition const& transition
   blend_int* missing = rail_.contact(other);
 
   contact_pair pair{rail_.contact(entering_side), rail_.contact(leaving_side)};
-  pair[other] = contact_behind(missing, other);
+  corner_pair corners;
+  // Off the face, the spring may have crossed the line of another edge since.
+  for (pair[other] = contact_behind(missing, other); pair[other]; pair[other] = contact_behind(pair[other], other)) {
+    corners = corners_in(rail_.prototype_shell(), pair);
+    if (corners[other].behind(other) || !caps_may_wait_for_the_next_blend()) break;
+  }
   if (!pair[other]) return false;
-  corner_pair corners = corners_in(rail_.prototype_shell(), pair);
   contact_corner const earlier = corners[other];
   COEDGE* spring = earlier.behind(other);
   if (!spring || (consistent_capping() && is_seam_coedge(earlier.ahead(other)))) return false;

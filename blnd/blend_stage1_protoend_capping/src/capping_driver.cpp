@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -362,6 +363,34 @@ bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
   return lost && rests_on_face(*lost) && !is_cut_off_from_both_ends(*lost, made, blend->convex());
 }
 
+// Whether a cross edge of the blend's faces is still without the next blend of the chain.
+bool goes_on(std::vector<FACE*> const& made) {
+  return std::ranges::any_of(made, [](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      return segment && segment->cross() && !segment->cap() && !find_seg_attrib(coedge->partner());
+    });
+  });
+}
+
+// Hardly any run has such ends, so none but these is searched for them.
+bool may_be_put_off = false;
+
+bool put_off_ends(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
+  std::vector<FACE*> const made = ATTRIB_EXPBLEND::faces_made_for(blend, sheet);
+  if (!caps_may_wait_for_the_next_blend() || !goes_on(made)) return false;
+  for (FACE const* face : made) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      ATTRIB_INTERCEPT* const attrib = find_intercept_att(coedge->edge());
+      if (!attrib || !attrib->capping_failed()) continue;
+      attrib->set_capping_failed(false);
+      for (blend_end const end : {at_start, at_end}) attrib->set_attempted(end, false);
+      attrib->set_put_off(true);
+    }
+  }
+  return may_be_put_off = true;
+}
+
 }  // namespace
 
 FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
@@ -386,8 +415,10 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
     bl_continuity continuity = blend->continuity(left_side);
     if (continuity == position_continuous) continuity = blend->continuity(right_side);
     QELposition const where = open->start()->position();
-    require(++passes < max_open_edges && sheet_cap_coedge(open, continuity, blend->convex(), sheet, capped_face),
-            where);
+    bool const capped =
+        ++passes < max_open_edges && sheet_cap_coedge(open, continuity, blend->convex(), sheet, capped_face);
+    if (!capped && put_off_ends(blend, sheet)) return capped_face;
+    require(capped, where);
   }
 
   if (capped_face && !capped_face->is_lost() && capped_face->loop())
@@ -398,12 +429,44 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
   return capped_face;
 }
 
+void cap_ends_put_off_for(ATTRIB_BLEND const* next, BODY* sheet) {
+  if (!may_be_put_off) return;
+  ENTITY_LIST waiting;
+  for (FACE const* face : ATTRIB_EXPBLEND::faces_made_for(next, sheet)) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
+      ATTRIB_EXPBLEND const* const made = beyond && beyond != face ? find_expblend_attrib(beyond) : nullptr;
+      for (COEDGE const* other : made ? coedges_of(beyond) : std::vector<COEDGE*>()) {
+        ATTRIB_INTERCEPT* const attrib = find_intercept_att(other->edge());
+        if (!attrib || !attrib->put_off()) continue;
+        attrib->set_put_off(false);
+        waiting.add(made->imp_blend());
+      }
+    }
+  }
+  for (ENTITY* blend : waiting) {
+    if (auto* const face_face = entity_cast<ATTRIB_FFBLEND>(blend)) bl_do_new_capping(face_face, sheet);
+  }
+}
+
+void refuse_ends_put_off(BODY const* sheet) {
+  if (!std::exchange(may_be_put_off, false)) return;
+  for (FACE const* face : faces_of(sheet)) {
+    ATTRIB_EXPBLEND const* const made = find_expblend_attrib(face);
+    for (COEDGE const* coedge : made ? coedges_of(face) : std::vector<COEDGE*>()) {
+      ATTRIB_INTERCEPT const* const attrib = find_intercept_att(coedge->edge());
+      if (!attrib || !attrib->put_off()) continue;
+      bl_sys_error(BL_CAP_COMPLEX, made->imp_blend()->owner(), nullptr, coedge->start()->position());
+    }
+  }
+}
+
 COEDGE* find_open_coedge(ATTRIB_BLEND const* blend, BODY* sheet, bool failed_too) {
   COEDGE* first = nullptr;
   for (FACE const* face : ATTRIB_EXPBLEND::faces_made_for(blend, sheet)) {
     for (COEDGE* coedge : coedges_of(face)) {
       ATTRIB_INTERCEPT const* attrib = find_intercept_att(coedge->edge());
-      if (!attrib) continue;
+      if (!attrib || attrib->put_off()) continue;
       bool const finished = attrib->start_attempted() && attrib->end_attempted();
       if ((finished && !(failed_too && attrib->capping_failed())) || !attrib->can_cap()) continue;
       // A side cap that may turn out to close the end as well goes before the end cap.

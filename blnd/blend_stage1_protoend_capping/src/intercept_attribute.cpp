@@ -125,6 +125,7 @@ void ATTRIB_INTERCEPT::copy_common(ATTRIB_INTERCEPT const& source, entity_map co
   vertex_ = source.vertex_;
   endcap_expected_ = source.endcap_expected_;
   failed_ = source.failed_;
+  put_off_ = source.put_off_;
 }
 
 void ATTRIB_INTERCEPT::debug_ent(FILE* file) const {
