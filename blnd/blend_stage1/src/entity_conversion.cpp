@@ -110,6 +110,7 @@ class ball_search {
 
   bool find_exits(left_and_right<point_face_containment> const& within);
   blend_side first_edge_side(left_and_right<point_face_containment> const& within) const;
+  bool rest_on_edge_from(blend_side edge_side, QELposition const& start, placement& ball);
   bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
   bool rest_beyond(blend_side side, EDGE* near, left_and_right<point_face_containment> const& within, placement& ball);
   bool rest_on_both_edges(placement& ball);
@@ -168,11 +169,11 @@ blend_side ball_search::first_edge_side(left_and_right<point_face_containment> c
   return distance(left_side) < distance(right_side) ? left_side : right_side;
 }
 
-bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
+bool ball_search::rest_on_edge_from(blend_side edge_side, QELposition const& start, placement& ball) {
   QELunit_vector const direction_before = spine_dir_;
   placement found;
-  if (!relax_ef_bl_spine(att_, t_, sides_[opposite(edge_side)].start, sides_[edge_side].circle.get(), found.centre,
-                         spine_dir_, edge_side == left_side)) {
+  if (!relax_ef_bl_spine(att_, t_, start, sides_[edge_side].circle.get(), found.centre, spine_dir_,
+                         edge_side == left_side)) {
     return false;
   }
   found.on[edge_side] = sides_[edge_side].edge();
@@ -186,6 +187,16 @@ bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
   }
   ball = found;
   return true;
+}
+
+// The search begins where the section has the face, and then where a ball touches it that would go on past the edge.
+// That one is as far from the blended edge as the one that is sought.
+bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
+  FACE const* const face = att_->side_face(opposite(edge_side));
+  if (rest_on_edge_from(edge_side, sides_[opposite(edge_side)].start, ball)) return true;
+  if (!is_ATTRIB_CONST_ROUND(att_) || !is_PLANE(att_->side_face(edge_side)->geometry())) return false;
+  QELposition const touch = face->geometry()->equation().find_foot(ball.centre).point;
+  return std::abs(distance(touch, ball.centre) - size_) < QELresfit && rest_on_edge_from(edge_side, touch, ball);
 }
 
 // The ball has come over older blends to another face on one side, past this edge of it. Where that face or the one
