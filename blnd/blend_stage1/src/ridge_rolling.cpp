@@ -77,12 +77,26 @@ std::optional<QELposition> ball_beyond(ATTRIB_FFBLEND* blend, blend_side side, f
   return found ? std::optional(centre) : std::nullopt;
 }
 
+// Whether the blended edge ends where the ridge begins, at a face that also bounds the other support there.
+bool ends_at_face_beyond(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
+  FACE const* const beyond = crossing.entering->partner()->face();
+  FACE const* const opposite_face = blend->side_face(opposite(side));
+  EDGE const *const edge = blend->blended_edge(), *const ridge = crossing.entering->edge();
+  return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* end) {
+    return (ridge->start() == end || ridge->end() == end) &&
+           std::ranges::any_of(edges_around(end), [&](EDGE const* each) {
+             std::vector<FACE*> const faces = faces_of(each);
+             return std::ranges::count(faces, beyond) > 0 && std::ranges::count(faces, opposite_face) > 0;
+           });
+  });
+}
+
 // Whether the ball comes to rest on the face beyond while it is still beside the blended edge.
 bool rolls_over(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
   section_track const track(blend);
   if (!track.is_beside(crossing.int_point)) return false;
   // A chamfer has no ball to tell how far the face beyond reaches.
-  if (is_ATTRIB_CONST_CHAMFER(blend)) return true;
+  if (is_ATTRIB_CONST_CHAMFER(blend)) return !ends_at_face_beyond(blend, side, crossing);
   double const left_at = track.beside(crossing.int_point);
   return std::ranges::any_of(track.ends(), [&](double end) {
     std::optional<QELposition> const centre = ball_beyond(blend, side, crossing, end);
