@@ -19,6 +19,7 @@
 #include "blnd/blend_api/src/chamfer_room.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/halved_blends.hpp"
+#include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -368,8 +369,9 @@ bool group_networks_at(VERTEX* vertex, NETWORK_OF const& network, corner_log& lo
   return true;
 }
 
-// Where its blends fail together, a group is made in parts.
-void fix_with_parts(ENTITY_LIST const& group, int& stage) {
+// Where its blends fail together, a group is made in parts. Those of the last group may cross, where the first has left
+// no face between them.
+void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_ridges = nullptr) {
   retry_allowance const allowance;
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
   run_record const together = record_run([&] { fix(group); });
@@ -387,7 +389,14 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage) {
   bool const may_be_divided = can_be_divided_at_mitres(group, together) || has_chain_for_one_ball(group, together) ||
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
   if (!allowance.left() || !may_be_divided) check_outcome(together.result);
-  check_outcome(fix_sequences_in_turn(group, allowance, fix).result);
+  run_record const in_turn = fix_sequences_in_turn(group, allowance, fix);
+  if (in_turn.result.ok()) return;
+  bool const may_cross = !has_no_sheet && body_for_ridges && is_solid_body(body_for_ridges) &&
+                         (!are_all_in_touch(group) || meet_in_plain_mitres(group));
+  if (!may_cross || !allowance.left()) check_outcome(in_turn.result);
+  auto const fix_part = [&](BODY const*, ENTITY_LIST const& part) { fix(part); };
+  run_record const in_ridges = record_run([&] { blend_stretches_apart(body_for_ridges, group, fix_part); });
+  if (!in_ridges.result.ok()) check_outcome(in_turn.result);
 }
 
 // Blends that would cross are made in turn, and meet what the others have left, as in a request for each.
@@ -417,11 +426,13 @@ ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& st
   return new_edges;
 }
 
-void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
+void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   find_named_attribute_from_edges(body, to_be_made, edges);
   mark_blend_vertices(edges, edges);
   if (edges.empty()) return;
-  auto const fix = [&] { convexities_keep_their_order() ? fix_with_parts(edges, stage) : fix_blends(edges, stage); };
+  auto const fix = [&] {
+    convexities_keep_their_order() ? fix_with_parts(edges, stage, entity_cast<BODY>(body)) : fix_blends(edges, stage);
+  };
   // Where a fillet has come first, the edge of a round that ends at it runs on round the end of that.
   if (other_convexity_first::any() && blends_may_stop_before_other_faces() && may_end_square(edges)) {
     if (record_run(fix).result.ok()) return;
