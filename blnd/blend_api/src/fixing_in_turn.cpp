@@ -264,7 +264,10 @@ class one_network {
     return is_all ? request_.as_asked : record_run([&] { fix_(network_); });
   }
 
-  bool has_blends_that_only_touch() const { return tried.told.code() == BL_MITRE_AWRY && has_separate_parts(network_); }
+  bool has_blends_that_only_touch() const {
+    int const code = tried.told.code();
+    return (code == BL_MITRE_AWRY || code == BL_MITRE_TOO_CMPLX) && has_separate_parts(network_);
+  }
   run_record run_apart() { return fix_parts_in_turn(network_, find_joined_part, tried.allowance, fix_); }
 
   // What a blend finds out serves its neighbours, so it can matter where a network is begun.
