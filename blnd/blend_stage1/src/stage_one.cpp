@@ -81,12 +81,14 @@ std::vector<ATTRIB_FFBLEND*> rounds_that_meet(blend_graph const* graph) {
 }
 
 // All round a face whose walls lean, the ball may be past both faces beside one edge, and touch one still beside the
-// next. Where such a ring is open, its ends may be in the way of a relief, which other ways pass by.
+// next. So it may at the foot of a low wall round a corner, with a narrow land before one of its sides. Where such a
+// ring is open on convex edges, its ends may be in the way of a relief, which other ways pass by.
 std::vector<ATTRIB_FFBLEND*> rounds_left_unmade(blend_graph const* graph) {
   std::vector<ATTRIB_FFBLEND*> rounds = rounds_that_meet(graph);
-  auto const is_mitre = [](blend_node const* node) { return node && node->kind == bl_node_mitre; };
+  bool const may_be_open = !rounds.empty() && !rounds.front()->convex();
+  auto const may_lead_there = [&](blend_node const* node) { return node ? node->kind == bl_node_mitre : may_be_open; };
   for (blend_seq const* seq = rounds.empty() ? nullptr : graph->seqs; seq; seq = seq->next) {
-    if (!is_mitre(seq->start_node) || !is_mitre(seq->end_node)) return {};
+    if (!may_lead_there(seq->start_node) || !may_lead_there(seq->end_node)) return {};
   }
   std::erase_if(rounds, [](ATTRIB_FFBLEND* round) {
     return round->suspended() || round->n_sheet_faces() > 0 || round->is_zero() || round->needs_reorder();
