@@ -400,6 +400,29 @@ bool turns_back(COEDGE const* open, ENTITY_LIST const& tool_coedges) {
   });
 }
 
+// Whether the cap comes back to a face that it has left, at a place where only the face's surface is. Such a piece has
+// nothing of the body beside it that could end the blend.
+bool comes_back_off_a_face(ENTITY_LIST const& tool_coedges) {
+  std::vector<FACE const*> pieces;
+  for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
+    FACE const* const piece = coedge->partner() ? coedge->partner()->face() : nullptr;
+    if (piece && cap_face_of(piece) && std::ranges::find(pieces, piece) == pieces.end()) pieces.push_back(piece);
+  }
+  auto const is_one_of_several = [&](FACE const* piece) {
+    return std::ranges::count(pieces, cap_face_of(piece), cap_face_of) > 1;
+  };
+  auto const touches_face = [](FACE const* piece) {
+    return std::ranges::any_of(edges_of(piece), [&](EDGE const* edge) {
+      return edge->geometry() && std::ranges::any_of(std::array{0.0, 0.5, 1.0}, [&](double share) {
+               QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
+               return point_in_face(point, cap_face_of(piece)) != point_outside_face;
+             });
+    });
+  };
+  return std::ranges::any_of(pieces,
+                             [&](FACE const* piece) { return is_one_of_several(piece) && !touches_face(piece); });
+}
+
 }  // namespace
 
 double cap_scorer::score(cap_state*, ENTITY_LIST const&, bool& may_delete) {
@@ -411,7 +434,7 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
   may_delete = true;
   blend_end const end = state->info()->end;
   run_across_face const run(tool_coedges, open_->face());
-  if (tool_coedges.empty() || run.met_again) return cap_rejected;
+  if (tool_coedges.empty() || run.met_again || comes_back_off_a_face(tool_coedges)) return cap_rejected;
   bool const may_leave_blend = run.ends_on_sheet_boundary(end) && !run.lies_on_sheet();
   if (!may_leave_blend && leaves_blend(open_, tool_coedges, state->info()->convex)) return cap_rejected;
   if (run.ends_on_sheet_boundary(end)) return cap_right;
@@ -454,6 +477,7 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
   blend_end const which_end = state->info()->end;
   run_across_face const run(tool_coedges, face_);
   if (!run.first || open_->face() != face_ || run.ends_on_sheet_boundary(which_end)) return cap_right;
+  if (comes_back_off_a_face(tool_coedges)) return cap_rejected;
   if (leaves_blend(open_, tool_coedges, state->info()->convex)) return cap_rejected;
 
   lateral const arrival = arrival_lateral(run.last, which_end);
