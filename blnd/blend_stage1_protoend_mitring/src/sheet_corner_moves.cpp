@@ -133,8 +133,12 @@ class corner_mover {
     QELinterval const range = spring_->param_range();
     auto const beyond_far_end = [&] { return end_ == at_start ? t - range.end_pt() : range.start_pt() - t; };
     double const period = path.natural_period();
-    // A period back, unless that is more than half a period behind the corner.
+    // A period back, unless that is more than half a period behind the corner, or on a later part of the spring. One
+    // that has left the body and come back may go round by more than that.
+    bool const turns = corners_may_move_past_a_whole_spring();
     while (period > 0.0 && beyond_far_end() > 0.0 && beyond_far_end() + range.length() > 0.5 * period) {
+      double const behind = period - beyond_far_end() - range.length();
+      if (turns && behind > small_turn / QEL_TWO_PI * period && spring_holding(t)) break;
       t += end_ == at_start ? -period : period;
     }
     double const tol = corners_pass_their_spring_by_distance() && speed > QELresnor ? QELresabs / speed : QELresnor;
