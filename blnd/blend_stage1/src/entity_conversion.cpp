@@ -760,23 +760,40 @@ bool ends_at_a_foot(ATTRIB_FFBLEND const& att, ENTITY const* support) {
          (member->seq->first != member->seq->last || lies_between_two_feet(att, foot));
 }
 
-// Beyond the foot of a rib, the far edge of the face will do as well.
-bool serves_better(ATTRIB_FFBLEND const& att, blend_side side, ENTITY const* found, EDGE const* obstacle) {
+// Where a convex blend has rolled on from its face up an older fillet, the edge between the two.
+EDGE const* edge_of_fillet_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support, blend_side side) {
+  FACE const* const fillet = entity_cast<FACE>(support);
+  FACE const* const own = att.side_face(side);
+  if (!fillet || !own || fillet == own || !att.convex() || !is_PLANE(own->geometry())) return nullptr;
+  for (COEDGE* coedge : coedges_of(own)) {
+    COEDGE* const beyond = coedge->partner();
+    if (beyond && beyond->face() == fillet && bl_edge_mid_smooth(coedge->edge()) &&
+        bend_towards_ball(&att, beyond, edge_mid_pos(coedge->edge())) < -QELresmch)
+      return coedge->edge();
+  }
+  return nullptr;
+}
+
+// Beyond a rib that stands on the face, the far edge of the face will do as well.
+bool serves_better(ATTRIB_FFBLEND const& att, blend_side side, ENTITY const* found, bool beyond_rib) {
   EDGE const* const edge = entity_cast<EDGE>(found);
-  return found == att.side_face(side) ||
-         (edge && is_foot(att, obstacle) && blend_edge_convexity(edge) == convex_edge_class);
+  return found == att.side_face(side) || (edge && beyond_rib && blend_edge_convexity(edge) == convex_edge_class);
 }
 
 // Has the ball start beyond what it rests on, if it has its face there.
 void pass_obstacles(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second, QELposition& centre) {
   for (blend_side const side : {left_side, right_side}) {
-    EDGE const* const obstacle = obstacle_under_ball(att, side == left_side ? first : second, side, centre);
+    ENTITY const* const support = side == left_side ? first : second;
+    EDGE const* obstacle = obstacle_under_ball(att, support, side, centre);
+    bool const on_fillet = !obstacle;
+    if (on_fillet) obstacle = edge_of_fillet_under_ball(att, support, side);
     if (!obstacle) continue;
+    bool const is_rib = on_fillet || is_foot(att, obstacle);
     for (double const t : params_beyond(*obstacle, *att.blended_edge())) {
       left_and_right<ENTITY*> on;
       QELposition there;
       att.find_ee_ents(t, on.left, on.right, there);
-      if (!serves_better(att, side, on[side], obstacle) || on.left == on.right) continue;
+      if (!serves_better(att, side, on[side], is_rib) || on.left == on.right) continue;
       first = on.left;
       second = on.right;
       centre = there;
@@ -929,7 +946,8 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   QELposition centre;
   if (param) {
     find_ee_ents(*param, first, second, centre);
-    if (is_foot(*this, first) || is_foot(*this, second)) {
+    if (is_foot(*this, first) || is_foot(*this, second) || edge_of_fillet_under_ball(*this, first, left_side) ||
+        edge_of_fillet_under_ball(*this, second, right_side)) {
       pass_obstacles(*this, first, second, centre);
     } else if (is_close_to_an_end(*this, *param)) {
       // It may touch the last bit of a face there that has a foot all along.
