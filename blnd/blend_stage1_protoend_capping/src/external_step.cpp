@@ -1,6 +1,8 @@
 #include "blnd/blend_stage1_protoend_capping/src/external_step.hpp"
 
+#include <optional>
 #include <string_view>
+#include <vector>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
@@ -44,22 +46,82 @@ bool any_from(external_cap_state const* state, Test test) {
 }
 
 // Where the boundary of the last face has closed, its search may have gone on to trim the blend with the face beyond. A
-// cap that turns before it gets there has to trim that for itself.
-void prune_trimming_ahead(BODY* sheet) {
-  auto const find_tip = [sheet]() -> COEDGE* {
+// cap that turns before it gets there has to trim that for itself. But where it comes back to the last face, as behind
+// a boss on that, it still gets there. So the trimming is only taken off while the next face is added.
+class trimming_ahead {
+ public:
+  explicit trimming_ahead(BODY* sheet) {
+    while (COEDGE* const tip = find_tip(sheet)) {
+      if (!take_off(tip)) break;
+    }
+  }
+  trimming_ahead(trimming_ahead const&) = delete;
+  trimming_ahead& operator=(trimming_ahead const&) = delete;
+  ~trimming_ahead() {
+    clean_up_model([this] {
+      for (spur const& each : spurs_) lose(each);
+    });
+  }
+
+  void put_back() {
+    for (; !spurs_.empty() && put_back(spurs_.back()); spurs_.pop_back()) continue;
+  }
+
+ private:
+  // A coedge that ran out to a tip and back, between two that have closed up since.
+  struct spur {
+    COEDGE *before, *out, *after;
+  };
+
+  static COEDGE* find_tip(BODY const* sheet) {
     for (COEDGE* coedge : coedges_of(sheet)) {
       if (coed_univex(coedge) && coedge->next() == coedge->partner()) return coedge;
     }
     return nullptr;
-  };
-  COEDGE* tip = find_tip();
-  while (tip && cap_prune_dangling_end(tip, at_end)) tip = find_tip();
-}
+  }
+
+  bool take_off(COEDGE* out) {
+    spur const each{out->previous(), out, out->partner()->next()};
+    // An edge that is all of its loop leaves nothing to go on with.
+    if (each.before == out->partner()) return false;
+    cap_link(each.before, each.after);
+    each.before->loop()->set_start(each.before);
+    out->start()->replace_edge(out->edge(), each.before->edge());
+    spurs_.push_back(each);
+    return true;
+  }
+
+  // False where the corner is gone. The edges there may have been split further on.
+  static bool put_back(spur const& each) {
+    VERTEX* const corner = each.out->start();
+    COEDGE* const before = !each.before->is_lost() && each.before->end() == corner   ? each.before
+                           : !each.after->is_lost() && each.after->start() == corner ? each.after->previous()
+                                                                                     : nullptr;
+    if (!before) return false;
+    cap_link(each.out->partner(), before->next());
+    cap_link(before, each.out);
+    for (COEDGE* side : {each.out, each.out->partner()}) side->set_loop(before->loop());
+    cap_make_reachable(corner, each.out->edge());
+    return true;
+  }
+
+  static void lose(spur const& each) {
+    VERTEX* const tip = each.out->end();
+    tip->delete_edge(each.out->edge());
+    if (tip->count_edges() == 0) tip->lose();
+    each.out->edge()->lose();
+    each.out->partner()->lose();
+    each.out->lose();
+  }
+
+  std::vector<spur> spurs_;
+};
 
 bool add_cap_face(external_cap_state* state) {
   BODY* const sheet = state->cap_sheet();
   bool const turned = state->parent() && state->edge();
-  if (sheet && turned && closed_boundaries_stop_caps()) prune_trimming_ahead(sheet);
+  std::optional<trimming_ahead> trimming;
+  if (sheet && turned && closed_boundaries_stop_caps()) trimming.emplace(sheet);
   COEDGE const* const start = state->start_coedge();
   if (start && blank_face_of(outer_successor(start, state->info()->end)->partner()) == state->face2()) return true;
 
@@ -71,8 +133,10 @@ bool add_cap_face(external_cap_state* state) {
   }
   bool deleted = false;
   if (cap_imprint(piece, sheet, nullptr, /*concave=*/true, at_start, /*may_delete=*/true, deleted,
-                  state->info()->face_ints))
+                  state->info()->face_ints)) {
+    if (trimming) trimming->put_back();
     return deleted;
+  }
   cap_delete_body(piece);
   return false;
 }
