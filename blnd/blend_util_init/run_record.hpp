@@ -25,6 +25,8 @@ struct run_record {
   bool mitres_missed = false;
   // Blends of one convexity have used up an edge that was to be blended after them, and left its corner sharp.
   bool edges_used_up = false;
+  // A ball has rolled on to an edge, or was to.
+  bool edge_followed = false;
   // Convex and concave blends were kept together for a corner that needs them all.
   bool corners_kept_whole = false;
   // For such a corner, rounds were parted that meet in mitres.

@@ -36,6 +36,7 @@
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
+#include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -275,6 +276,13 @@ class marked_blends {
   bool were_cut_short() const { return tried.latest.cut_short; }
   run_record run_with_near_caps() {
     cap_region::confinement const close_by;
+    return run_all();
+  }
+
+  // The fix has succeeded, and so has not tried that itself.
+  bool have_followed_an_edge() const { return tried.told.cut_short && tried.told.edge_followed; }
+  run_record run_straight_on() {
+    far_edge_follow_ons const none;
     return run_all();
   }
 
@@ -732,6 +740,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
+    {"straight on, not along an edge", &marked_blends::have_followed_an_edge, &marked_blends::run_straight_on},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
     {"past holes in corners", &marked_blends::mix_beside_holes, &marked_blends::run_before_drilling},
     {"past flush holes", &marked_blends::come_over_flush_holes, &marked_blends::run_before_drilling},

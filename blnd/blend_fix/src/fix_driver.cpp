@@ -182,6 +182,7 @@ class one_fix {
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
+    if (has_followed_far_edge_) note_in_record(&run_record::edge_followed);
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
     passed_ = passed.found;

@@ -26,6 +26,12 @@ bool may_run_on(QELunit_vector const& direction, EDGE const* next, VERTEX const*
   return biparallel(direction, edge_dir_at(next, vertex), widest_turn);
 }
 
+// Whether the edge goes on at an angle. A blend that ends there may cut into the next edge, but not have one along it.
+bool bends_into(EDGE const* next, EDGE* edge, VERTEX const* vertex) {
+  return next != find_next_smooth_edge(edge, vertex == edge->end()) && !hardly_bends_into(next, edge, vertex) &&
+         blend_edge_convexity(next) == blend_edge_convexity(edge);
+}
+
 bool ends_at(asked_blend const& asked, QELposition const& point) {
   curve const& path = asked.path->equation();
   return same_point(path.eval_position(asked.edge_range.start_pt()), point) ||
@@ -110,7 +116,8 @@ std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& ask
           if (!reach) reach = allowance * width_at(asked, asked.end_param(end));
           if (distance(near_end->position(), vertex->position()) > *reach) break;
         }
-        if (!may_run_on(direction, next, near_end)) found.push_back(next);
+        if (!may_run_on(direction, next, near_end) || (near_end == vertex && bends_into(next, edge, vertex)))
+          found.push_back(next);
       }
     }
   }

@@ -12,7 +12,7 @@ class recording {
   ~recording() {
     current = outer_;
     for (auto const finding : {&run_record::limits_hit, &run_record::mitres_missed, &run_record::edges_used_up,
-                               &run_record::made_in_parts}) {
+                               &run_record::made_in_parts, &run_record::edge_followed}) {
       if (record_.*finding) note_in_record(finding);
     }
   }
