@@ -114,6 +114,7 @@ bool would_cross(EDGE const* first, EDGE const* second, double reach) {
 struct progress {
   ENTITY* latest = nullptr;   // One of the part that came last.
   bool has_no_place = false;  // Another blend lies where it would have to rest.
+  bool moved_corner = false;  // An earlier one has left a piece of edge beyond the end of a later one's.
 };
 
 struct awaited_blend {
@@ -121,7 +122,30 @@ struct awaited_blend {
   resting_places places;
   awaited_stops stops;
   bool is_foot;
+  start_and_end<bool> ends_at_joint;
 };
+
+// Whether a face beside the edge ends with it and goes on smoothly as another, on which only the next blend rests.
+bool ends_at_joint(EDGE* edge, blend_end end) {
+  std::vector<EDGE*> const around = edges_around(end == at_start ? edge->start() : edge->end());
+  auto const is_smooth = [](EDGE* other) { return bl_edge_mid_smooth(other); };
+  return around.size() == 4 && std::ranges::count_if(around, is_smooth) == 1 &&
+         !find_next_smooth_edge(edge, end == at_end);
+}
+
+// The next blend, if it was made first, has moved the corner on past such a joint. Gives the edge beyond it, or null.
+EDGE* edge_up_to_moved_corner(EDGE* edge, blend_end end) {
+  EDGE* const next = find_next_smooth_edge(edge, end == at_end);
+  return next && next != edge && find_ffblend_attrib(edge) && !blended(next) ? next : nullptr;
+}
+
+void go_on_along(EDGE* next, EDGE const* edge, blend_end end, ENTITY_LIST& part) {
+  ATTRIB_FFBLEND* const onwards = find_ffblend_attrib(edge)->copy();
+  bool const starts_here = next->start() == (end == at_start ? edge->start() : edge->end());
+  if (starts_here == (end == at_start)) onwards->reverse();
+  onwards->move(next);
+  part.add(next);
+}
 
 // Convex blends that cut into the ring at the foot of something put new edges into it, along their faces.
 void close_ring(ENTITY* piece, ENTITY_LIST& part) {
@@ -132,26 +156,37 @@ void close_ring(ENTITY* piece, ENTITY_LIST& part) {
   if (is_open && find<ATTRIB_CONST_ROUND>(edge)) propogate_round_attribute(edge, part);
 }
 
-void keep_stops_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& part) {
+// Gives whether a corner has moved.
+bool keep_ends_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& part, bool follow_corners) {
+  bool moved = false;
   for (awaited_blend const& each : asked) {
     ENTITY_LIST const& pieces = each.entity.pieces();
     EDGE* const whole = pieces.iteration_count() == 1 ? entity_cast<EDGE>(pieces.first()) : nullptr;
-    if (whole && part.contains(whole)) each.stops.keep_in_place(whole, part);
+    if (!whole || !part.contains(whole)) continue;
+    each.stops.keep_in_place(whole, part);
+    for (blend_end const end : {at_start, at_end}) {
+      EDGE* const next = each.ends_at_joint[end] ? edge_up_to_moved_corner(whole, end) : nullptr;
+      if (next && follow_corners) go_on_along(next, whole, end, part);
+      moved = moved || next;
+    }
   }
+  return moved;
 }
 
-void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixer const& fix_part, progress& at) {
+void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixer const& fix_part, progress& at,
+                  bool follow_corners = false) {
   std::vector<awaited_blend> asked;
   for (ENTITY* entity : entities) {
     at.latest = entity;  // Its surroundings may lack geometry.
-    auto const* const edge = entity_cast<EDGE>(entity);
+    auto* const edge = entity_cast<EDGE>(entity);
     bool const is_foot = edge && edge->closed() && blend_edge_convexity(edge) == concave_edge_class;
-    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity), is_foot});
+    start_and_end<bool> const joints{edge && ends_at_joint(edge, at_start), edge && ends_at_joint(edge, at_end)};
+    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity), is_foot, joints});
   }
   scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
   all->add_ent(entities);
   ENTITY_LIST begun;
-  for (auto const& [next, places, _, is_foot] : asked) {
+  for (auto const& [next, places, stops, is_foot, joints] : asked) {
     at.latest = next.marked();
     if (!begun.contains(next.marked())) {
       if (next.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
@@ -164,7 +199,7 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
       find_part(entity, part, all->list());
       if (is_foot) close_ring(entity, part);
       begun.add(part);
-      keep_stops_in_place(asked, part);
+      if (keep_ends_in_place(asked, part, follow_corners)) at.moved_corner = true;
       fix_part(part);
     }
   }
@@ -204,12 +239,18 @@ class order_of_parts {
 
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part, retry_allowance const& allowance,
                              blend_fixer const& fix) {
-  order_of_parts order(entities, find_part);
-  while (true) {
-    progress made;
-    run_record const run = record_run([&] { fix_in_parts(order.entities(), find_part, fix, made); });
-    if (run.result.ok() || !order.move(made.latest) || !allowance.left()) return run;
-  }
+  bool moved_corner = false;
+  auto const try_orders = [&](bool follow_corners) {
+    order_of_parts order(entities, find_part);
+    while (true) {
+      progress made;
+      run_record const run = record_run([&] { fix_in_parts(order.entities(), find_part, fix, made, follow_corners); });
+      moved_corner = moved_corner || made.moved_corner;
+      if (run.result.ok() || !order.move(made.latest) || !allowance.left()) return run;
+    }
+  };
+  run_record const run = try_orders(false);
+  return run.result.ok() || !moved_corner || !allowance.left() ? run : try_orders(true);
 }
 
 // Where three blends meet beside a smooth edge, there is no patch, for that edge would need a blend, too. So each of
