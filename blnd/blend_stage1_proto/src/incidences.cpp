@@ -133,10 +133,11 @@ bool blend_joint::make_incomplete_cross_joint(cross_transition const& transition
 
   contact_pair pair{rail_.contact(entering_side), rail_.contact(leaving_side)};
   corner_pair corners;
-  // Off the face, the spring may have crossed the line of another edge since.
+  // Off its face, the spring may have crossed the line of another edge since.
+  bool const may_lie_further_back = caps_may_wait_for_the_next_blend() && is_FACE(missing->support()->entity);
   for (pair[other] = contact_behind(missing, other); pair[other]; pair[other] = contact_behind(pair[other], other)) {
     corners = corners_in(rail_.prototype_shell(), pair);
-    if (corners[other].behind(other) || !caps_may_wait_for_the_next_blend()) break;
+    if (corners[other].behind(other) || !may_lie_further_back) break;
   }
   if (!pair[other]) return false;
   contact_corner const earlier = corners[other];
