@@ -10,6 +10,10 @@ class ENTITY_LIST;
 // Failures are raised. `stage` is what the last pass of `fix_blends` left.
 void fix_mix_blends(ENTITY_LIST const& ents, int& stage);
 
+// Whether equal rounds of different convexity meet at a corner of less than 30 degrees. The edge in which one of them
+// ends bends more tightly there than a ball that would roll on along it.
+bool meet_at_sharp_corners(ENTITY_LIST const& blended);
+
 // While one of these lives, the convexity that would go last goes first. The later blends run on over the earlier ones,
 // which may leave them too little room.
 class other_convexity_first : public counted_scope<other_convexity_first> {};

@@ -293,10 +293,11 @@ class marked_blends {
   }
 
   // That makes another body. Where all blends have one size, it would be needed from some size on, and the volume would
-  // jump there. But along an edge that goes on as a foot, the first blend runs on at any size if the other is to come.
+  // jump there. But along an edge that goes on as a foot, the first blend runs on at any size if the other is to come,
+  // and at a sharp corner no ball rolls on over the end of an equal one.
   bool may_change_places() const {
-    bool const keep_their_order =
-        convexities_keep_their_order() && have_one_size(entities_) && !come_to_feet(entities_);
+    bool const keep_their_order = convexities_keep_their_order() && have_one_size(entities_) &&
+                                  !come_to_feet(entities_) && !meet_at_sharp_corners(entities_);
     return !keep_their_order && blend_mix_convexity.on() && edges_mix_blends(entities_);
   }
   run_record run_other_convexity_first() {

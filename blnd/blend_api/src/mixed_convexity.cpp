@@ -441,16 +441,38 @@ void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   fix();
 }
 
-// Where edges of only one convexity are left out at a corner, the order of the two groups keeps the later blends from
-// running on along them. Where there are some of both, the first blends always join one to an edge of the base group.
+// Whether two rounds of different convexity meet at such a sharp corner that one is cut off askew by the far wall of
+// the other. The edge in which it ends then bends more tightly than an equal ball that would roll on along it.
+bool is_too_sharp_to_roll_on(VERTEX const* corner) {
+  constexpr double least_sine = 0.5;
+  auto const normal_of = [&](FACE const* face) { return sg_get_face_normal(face, corner->position()); };
+  auto const is_cut_off_askew = [&](EDGE const* edge, EDGE const* other) {
+    std::vector<FACE*> const walls = faces_of(other);
+    return is_convex(edge) != is_convex(other) && walls.size() == 2 &&
+           dot(normal_of(walls[0]), normal_of(walls[1])) < 0.0 && std::ranges::any_of(walls, [&](FACE const* wall) {
+             return !edge->coedge(wall) && std::fabs(dot(edge_dir_at(edge, corner), normal_of(wall))) < least_sine;
+           });
+  };
+  std::vector<EDGE*> const meeting = vertex_survey(corner).blended;
+  return std::ranges::all_of(meeting, [](EDGE const* edge) { return find<ATTRIB_CONST_ROUND>(edge) != nullptr; }) &&
+         std::ranges::any_of(meeting, [&](EDGE const* edge) {
+           return std::ranges::any_of(meeting, [&](EDGE const* other) { return is_cut_off_askew(edge, other); });
+         });
+}
+
+// Where edges of only one convexity are left out at a corner, the usual order of the two groups keeps the later blends
+// from running on along them, but not the order for sharp corners. Where there are some of both, the first blends
+// always join one to an edge of the base group.
 void mark_edges_left_out(ENTITY_LIST const& corners) {
+  bool const is_unusual =
+      other_convexity_first::any() && std::ranges::any_of(corners.array<VERTEX>(), is_too_sharp_to_roll_on);
   for (VERTEX const* corner : corners.array<VERTEX>()) {
     std::vector<EDGE*> left_out;
     for (EDGE* edge : edges_around(corner)) {
       if (!blended(edge) && is_sharp(blend_edge_convexity(edge))) left_out.push_back(edge);
     }
     auto const convex = std::ranges::count_if(left_out, is_convex);
-    if (convex == 0 || convex == std::ssize(left_out)) continue;
+    if (!is_unusual && (convex == 0 || convex == std::ssize(left_out))) continue;
     for (EDGE* edge : left_out) add_generic_named_attribute(edge, to_stay_sharp);
   }
 }
@@ -910,6 +932,12 @@ void fix_mix_blends(ENTITY_LIST const& ents, int& stage) {
   ENTITY_LIST remaining = ents;
   if (mixed_convexity_is_settled_by_network() && mix_blend_fix_graphs(remaining, stage)) return;
   mix_blend_fix_edges(remaining, stage);
+}
+
+bool meet_at_sharp_corners(ENTITY_LIST const& blended) {
+  ENTITY_LIST corners;
+  edges_mix_blends(blended, corners);
+  return std::ranges::any_of(corners.array<VERTEX>(), is_too_sharp_to_roll_on);
 }
 
 }  // namespace qel
