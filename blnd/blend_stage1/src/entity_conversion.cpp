@@ -936,6 +936,42 @@ bool is_past_a_far_corner(ATTRIB_FFBLEND* att) {
   return false;
 }
 
+// Where a face leans sideways, the section in the middle leaves it through an edge that comes from an end of the
+// blended one. That is where the blend ends. What carries the ball is the far edge of the face, as far as that lies
+// across.
+void pass_edges_at_the_ends(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second, QELposition& centre) {
+  EDGE const* const blended = att.blended_edge();
+  if (!blended || blended->closed() || !is_ATTRIB_CONST_ROUND(&att)) return;
+  auto const comes_from_an_end = [&](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+             return vertex == blended->start() || vertex == blended->end();
+           });
+  };
+  for (blend_side const side : {left_side, right_side}) {
+    ENTITY* const found = side == left_side ? first : second;
+    FACE const* const face = att.side_face(side);
+    if (!comes_from_an_end(found) || !face || !static_cast<EDGE*>(found)->coedge(face)) continue;
+    QELinterval widest;
+    for (COEDGE const* coedge : coedges_of(face)) {
+      if (comes_from_an_end(coedge->edge())) continue;
+      double const from = closest_point_on_edge(blended, coedge_start_pos(coedge)).param;
+      double const to = closest_point_on_edge(blended, coedge_end_pos(coedge)).param;
+      QELinterval const across(interval_finite, std::min(from, to), std::max(from, to));
+      if (widest.empty() || across.length() > widest.length()) widest = across;
+    }
+    if (widest.empty() || widest.length() < QELresfit * blended->param_range().length()) continue;
+    left_and_right<ENTITY*> on;
+    QELposition there;
+    att.find_ee_ents(widest.mid_pt(), on.left, on.right, there);
+    if (on.left == on.right || comes_from_an_end(on[side]) || !is_FACE(on[opposite(side)])) continue;
+    first = on.left;
+    second = on.right;
+    centre = there;
+    return;
+  }
+}
+
 }  // namespace
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
@@ -959,6 +995,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   } else {
     find_ee_ents(first, second, centre);
   }
+  pass_edges_at_the_ends(*this, first, second, centre);
   if (first == second) return nullptr;
   if (!param && (ends_at_a_foot(*this, first) || ends_at_a_foot(*this, second))) return nullptr;
   if (!param && leaves_a_shaft(*this)) return nullptr;
