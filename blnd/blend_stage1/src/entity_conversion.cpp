@@ -277,6 +277,9 @@ bool ball_search::worth_rolling_over(blend_side side) const {
          width < negligible_width * reach_from(section_.root_point, body_of(att_->owner()));
 }
 
+// What has held a ball is left only for faces between which it has more room than this.
+constexpr double room_to_spare = 0.1;
+
 // Whether the ball fits between the two faces only just, so that it has no way along them.
 bool is_wedged(FACE const* face, FACE const* facing, QELposition const& centre, double margin = 0.01) {
   if (!face || !facing) return false;
@@ -320,6 +323,7 @@ bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
     placement touching{{att_->left_face(), att_->right_face()}, {}};
     left_and_right<point_face_containment> within;
     if (!find_ff_spine(att_, t_, touching.centre, within.left, within.right)) break;
+    if (is_wedged(att_->left_face(), att_->right_face(), touching.centre, room_to_spare)) break;
     bool const on_both = within.left == point_inside_face && within.right == point_inside_face;
     if (on_both ? !faces_close_in(touching) : rest_beyond(side, onto->edge(), within, touching)) {
       ball = touching;
@@ -487,15 +491,13 @@ bool ball_search::section_is_near(placement const& ball) const {
 void ball_search::record(placement const& ball) {
   if (!ball.complete() || faces_close_in(ball) || covers_passed_edge(ball.centre)) return;
   bool const first_result = !result_.left && !result_.right;
-  // What has held the ball is left only for faces between which it has room to spare.
-  constexpr double spare = 0.1;
   auto const carrying = [&](blend_side side) {
     auto* const face = entity_cast<FACE>(ball.on[side]);
     return face ? face : att_->side_face(side);
   };
   bool const is_held =
-      result_is_on_smooth_exit_ &&
-      (is_wedged(carrying(left_side), carrying(right_side), ball.centre, spare) || reaches_through_a_face(ball));
+      result_is_on_smooth_exit_ && (is_wedged(carrying(left_side), carrying(right_side), ball.centre, room_to_spare) ||
+                                    reaches_through_a_face(ball));
   if (!first_result && (is_held || rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
   result_is_on_smooth_exit_ = rests_on_smooth_exit(ball);
   result_ = ball.on;
