@@ -21,8 +21,10 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -411,11 +413,22 @@ bool comes_back_off_a_face(ENTITY_LIST const& tool_coedges) {
   auto const is_one_of_several = [&](FACE const* piece) {
     return std::ranges::count(pieces, cap_face_of(piece), cap_face_of) > 1;
   };
-  auto const touches_face = [](FACE const* piece) {
+  // Something that stands on the face, as a pin does, may part it from another face of the same surface.
+  auto const holds = [](FACE const* face, QELposition const& point) {
+    return point_in_face(point, face) != point_outside_face;
+  };
+  auto const is_of_its_surface = [](FACE const* face, FACE const* own) {
+    return same_surfaces(face->geometry()->equation(), face->sense() == REVERSED, own->geometry()->equation(),
+                         own->sense() == REVERSED);
+  };
+  auto const touches_face = [&](FACE const* piece) {
+    FACE const* const own = cap_face_of(piece);
     return std::ranges::any_of(edges_of(piece), [&](EDGE const* edge) {
       return edge->geometry() && std::ranges::any_of(std::array{0.0, 0.5, 1.0}, [&](double share) {
                QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
-               return point_in_face(point, cap_face_of(piece)) != point_outside_face;
+               return holds(own, point) || std::ranges::any_of(faces_of(get_owner(own)), [&](FACE const* other) {
+                        return get_face_box(other) >> point && is_of_its_surface(other, own) && holds(other, point);
+                      });
              });
     });
   };
