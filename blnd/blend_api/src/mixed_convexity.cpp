@@ -28,6 +28,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -57,13 +58,15 @@ constexpr std::string_view base_group = "BLENDENT_BASE";
 constexpr std::string_view was_convex = "BLENDENT_CONVEX";
 constexpr std::string_view was_concave = "BLENDENT_CONCAVE";
 constexpr std::string_view to_stay_sharp = "BLENDENT_NOT";
+constexpr std::string_view carried_over = "BLENDENT_OVER";
 
 bool has_mark(ENTITY const* entity, std::string_view name) { return find_named_attrib(entity, name) != nullptr; }
 
 void mix_blend_init_attribs(ENTITY_LIST const& owners) {
   for (ENTITY* owner : owners) {
     for (EDGE* edge : edges_of(owner)) {
-      for (std::string_view name : {mix_group, base_group, to_be_made, was_convex, was_concave, to_stay_sharp})
+      for (std::string_view name :
+           {mix_group, base_group, to_be_made, was_convex, was_concave, to_stay_sharp, carried_over})
         remove_generic_named_attribute(edge, name);
     }
   }
@@ -426,6 +429,32 @@ ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& st
   return new_edges;
 }
 
+// A round that is carried over the end of an earlier blend comes to nothing if its ball gets stuck there, as in the
+// cusp between a fillet and a curved wall. It then ends square before that. A fillet would leave a notch there. False
+// where no round does so.
+bool end_before_earlier_blends(ENTITY const* body, ENTITY_LIST& edges) {
+  bool any = false;
+  for (EDGE* tail : marked_edges(body, carried_over).array<EDGE>()) {
+    std::vector<std::pair<EDGE*, VERTEX*>> before;
+    for (VERTEX* vertex : vertices_of(tail)) {
+      for (EDGE* edge : edges_around(vertex)) {
+        if (edge != tail && edges.contains(edge)) before.emplace_back(edge, vertex);
+      }
+    }
+    ATTRIB_FFBLEND* const blend = before.size() == 1 ? find_ffblend_attrib(before.front().first) : nullptr;
+    if (!blend) continue;
+    auto const& [edge, vertex] = before.front();
+    // Blends at both ends may leave nothing of the edge between them.
+    bool const has_room = edge->length() > blend->blend_size(/*at_start=*/true);
+    if (!is_convex(edge) || !has_room || has_mark(edge, carried_over)) continue;
+    end_square(*blend, vertex == edge->start() ? at_start : at_end);
+    lose_attribs<ATTRIB_BLEND>(tail);
+    edges.remove(tail);
+    any = true;
+  }
+  return any;
+}
+
 void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   find_named_attribute_from_edges(body, to_be_made, edges);
   mark_blend_vertices(edges, edges);
@@ -438,7 +467,10 @@ void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
     if (record_run(fix).result.ok()) return;
     end_square(edges);
   }
-  fix();
+  if (!blends_may_stop_before_other_faces() || marked_edges(body, carried_over).empty()) return fix();
+  run_record const made = record_run(fix);
+  if (made.result.ok()) return;
+  if (!end_before_earlier_blends(body, edges) || !record_run(fix).result.ok()) check_outcome(made.result);
 }
 
 // Whether two rounds of different convexity meet at such a sharp corner that one is cut off askew by the far wall of
@@ -578,6 +610,9 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, net
   };
   if (std::ranges::any_of(base, runs_on)) bl_sys_error(BL_UNFIN_SHEET);
   note_unlisted_blends(base, asked);
+  for (ENTITY* edge : base) {
+    if (!asked.contains(edge)) add_generic_named_attribute(edge, carried_over);
+  }
   mix_blend_add_mark(base, to_be_made);
 }
 
@@ -618,6 +653,12 @@ struct awaited_edge {
     QELinterval const range = path->param_range();
     double const t = path->foot_param(edge_mid_pos(edge));
     return t > range.start_pt() + QELresfit && t < range.end_pt() - QELresfit;
+  }
+
+  bool leaves_at_an_angle(EDGE const* edge, VERTEX const* vertex) const {
+    return leads_on_from(vertex->position()) &&
+           !biparallel(edge_dir_at(edge, vertex), path->eval_direction(path->foot_param(vertex->position())),
+                       res_near_tangent.value());
   }
 
   // The edges of the wall at which a blend stops begin there, too.
@@ -661,8 +702,17 @@ std::vector<unlisted_edge> unlisted_edges_beside(ENTITY_LIST const& group) {
 }
 
 bool is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges) {
-  return awaited.pieces.is_used_up() &&
-         std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE const* edge) { return awaited.goes_on_along(edge); });
+  // The foot of a curved wall goes on straight where that had to be extended, to end the blend of the next edge.
+  auto const is_of_next_wall = [&](EDGE* edge) {
+    return std::ranges::any_of(std::array{false, true}, [&](bool at_end) {
+      EDGE const* const before = find_next_smooth_edge(edge, at_end);
+      return before && !new_edges.contains(before) && !blended(before) &&
+             awaited.leaves_at_an_angle(edge, at_end ? edge->end() : edge->start());
+    });
+  };
+  return awaited.pieces.is_used_up() && std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE* edge) {
+           return awaited.goes_on_along(edge) && !is_of_next_wall(edge);
+         });
 }
 
 void reject_used_up_edges(std::vector<awaited_edge> const& awaited, ENTITY_LIST const& new_edges) {
