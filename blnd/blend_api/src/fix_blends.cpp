@@ -87,7 +87,12 @@ void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
   }
   if (!made.corners_kept_whole || !allowance.left()) check_outcome(made.result);
   all_corners_parted const apart;
-  fix_mix_blends(blended, stage);
+  {
+    networks_kept_whole const together;
+    made = fix();
+  }
+  // The corners may now ask for orders that contradict each other, if one of them has an edge that is not listed.
+  if (!made.result.ok() && !(allowance.left() && fix().result.ok())) check_outcome(made.result);
 }
 
 // Whether a setback was asked for at a corner.
@@ -130,6 +135,7 @@ void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int&
     lose_attribs<ATTRIB_VBLEND>(corner);
     blended.remove(corner);
   }
+  networks_kept_whole const together;
   fix_mix_blends(blended, stage);
 }
 

@@ -600,9 +600,10 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, net
   bool const is_unusual = networks_kept_whole::any() || all_corners_parted::any();
   // An older blend that was cut may have left a short edge between two listed ones.
   auto const lies_between = [&](ENTITY const* entity) {
-    return std::ranges::all_of(vertices_of(static_cast<EDGE const*>(entity)), [&](VERTEX const* vertex) {
-      return std::ranges::any_of(edges_around(vertex),
-                                 [&](EDGE* next) { return base.contains(next) && !unasked(next); });
+    auto* const edge = static_cast<EDGE*>(const_cast<ENTITY*>(entity));
+    return std::ranges::all_of(std::array{false, true}, [&](bool at_end) {
+      EDGE const* const next = find_next_smooth_edge(edge, at_end);
+      return next && base.contains(next) && !unasked(next);
     });
   };
   auto const runs_on = [&](ENTITY const* edge) {
@@ -782,7 +783,8 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       bool const torn = parted && std::ranges::any_of(orders, is_torn);
       bool const may_halve = !rounds_kept_whole::any();
       bool const goes_round = ahead.empty() || (torn && may_halve);
-      if (parted && !networks_kept_whole::any() && goes_round && have_common(all.first, all.later)) {
+      if ((parted || all_corners_parted::any()) && !networks_kept_whole::any() && goes_round &&
+          have_common(all.first, all.later)) {
         ENTITY_LIST begun = may_halve ? halves_to_break_circle(corners, halves) : ENTITY_LIST();
         if (!begun.empty()) note_in_record(&run_record::rounds_halved);
         if (begun.empty()) begun = blends_to_break_circle(corners);
