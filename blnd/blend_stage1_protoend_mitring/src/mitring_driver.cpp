@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
@@ -44,9 +45,21 @@ bool mitre_by_capping(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_
   return true;
 }
 
-// Whether the ball of an edge there has rolled on to another face, so that a blend between two faces stands in for the
-// edge's own.
+// Whether a blend rests on another face than its edge, as the next one of its chain has rolled on to that.
+bool rests_beyond_its_edge(EDGE* edge) {
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
+  return blend && std::ranges::any_of(blend->sheet_faces(), [&](FACE const* face) {
+           return std::ranges::any_of(edges_of(face), [&](EDGE const* spring) {
+             ATTRIB_SPRING const* const marker = find<ATTRIB_SPRING>(spring);
+             return marker && marker->lateral_face() && !edge->coedge(marker->lateral_face());
+           });
+         });
+}
+
+// Whether the ball of an edge there has rolled on to another face, so that a blend between two faces may stand in for
+// the edge's own.
 bool has_rolled_on(VERTEX const* vertex, ENTITY_LIST const& atts) {
+  if (std::ranges::any_of(edges_around(vertex), rests_beyond_its_edge)) return true;
   return std::ranges::any_of(atts.array<ATTRIB>(), [&](ATTRIB const* att) {
     auto const* const stand_in = entity_cast<ATT_BL_ENT_ENT>(att);
     bl_parent_seq_info const* const parent = stand_in ? stand_in->parent_seq() : nullptr;
