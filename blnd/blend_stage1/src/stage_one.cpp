@@ -19,6 +19,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -26,6 +27,8 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 
 namespace qel {
 
@@ -80,19 +83,40 @@ std::vector<ATTRIB_FFBLEND*> rounds_that_meet(blend_graph const* graph) {
   return alike ? rounds : std::vector<ATTRIB_FFBLEND*>();
 }
 
+// Where a face runs on into an older round, a ball that is past it rolls on over that, and rests on no edge.
+bool runs_on_smoothly(FACE const* face) {
+  return face && std::ranges::any_of(edges_of(face), [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
+}
+
+// Whether blends of the other convexity are to follow at a corner of the edge. They need a face there.
+bool others_follow_beside(ATTRIB_FFBLEND const* round, blend_graph const* graph) {
+  return std::ranges::any_of(vertices_of(round->blended_edge()), [&](VERTEX const* vertex) {
+    return std::ranges::any_of(edges_around(vertex),
+                               [&](EDGE* edge) { return find_ffblend_attrib(edge) && !graph->find_edge(edge); });
+  });
+}
+
 // All round a face whose walls lean, the ball may be past both faces beside one edge, and touch one still beside the
-// next. So it may at the foot of a low wall round a corner, with a narrow land before one of its sides. Where such a
-// ring is open on convex edges, its ends may be in the way of a relief, which other ways pass by.
+// next. So it may round the corner of a low wall, with a narrow land beside one of its sides.
 std::vector<ATTRIB_FFBLEND*> rounds_left_unmade(blend_graph const* graph) {
   std::vector<ATTRIB_FFBLEND*> rounds = rounds_that_meet(graph);
-  bool const may_be_open = !rounds.empty() && !rounds.front()->convex();
-  auto const may_lead_there = [&](blend_node const* node) { return node ? node->kind == bl_node_mitre : may_be_open; };
+  bool is_open = false;
   for (blend_seq const* seq = rounds.empty() ? nullptr : graph->seqs; seq; seq = seq->next) {
-    if (!may_lead_there(seq->start_node) || !may_lead_there(seq->end_node)) return {};
+    for (blend_node const* node : {seq->start_node, seq->end_node}) {
+      if (node && node->kind != bl_node_mitre) return {};
+      is_open = is_open || !node;
+    }
   }
+  bool const mixed =
+      is_open && rounds.front()->convex() &&
+      std::ranges::any_of(rounds, [&](ATTRIB_FFBLEND const* round) { return others_follow_beside(round, graph); });
   std::erase_if(rounds, [](ATTRIB_FFBLEND* round) {
     return round->suspended() || round->n_sheet_faces() > 0 || round->is_zero() || round->needs_reorder();
   });
+  auto const may_roll_on = [](ATTRIB_FFBLEND const* round) {
+    return round->convex() && (runs_on_smoothly(round->left_face()) || runs_on_smoothly(round->right_face()));
+  };
+  if (mixed || (is_open && std::ranges::any_of(rounds, may_roll_on))) return {};
   return rounds;
 }
 
