@@ -18,6 +18,9 @@ bool meet_at_sharp_corners(ENTITY_LIST const& blended);
 // which may leave them too little room.
 class other_convexity_first : public counted_scope<other_convexity_first> {};
 
+// While one of these lives, too, that is only at the corners where the usual order serves at no size.
+class other_corners_as_usual : public counted_scope<other_corners_as_usual> {};
+
 // While one of these lives, the convexity that goes first may use up an edge that was to be blended after it, although
 // the corner stays sharp.
 class used_up_edges_allowed : public counted_scope<used_up_edges_allowed> {};

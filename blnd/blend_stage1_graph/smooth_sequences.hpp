@@ -33,7 +33,7 @@ EDGE* find_next_edge_between_other_faces(EDGE* edge, bool at_end);
 bool hardly_bends_into(EDGE const* next, EDGE const* edge, VERTEX const* vertex);
 // Whether the next edge goes on from it as the foot of something that stands on one of its faces, as a rib does on the
 // slanting side of a plate, up to the edge of that.
-bool becomes_a_foot(EDGE* edge, VERTEX* vertex, EDGE* next);
+bool becomes_a_foot(EDGE* edge, VERTEX const* vertex, EDGE* next);
 
 // How an edge arrives at a vertex; filled in on first need, so that several other edges can be tried against it.
 struct edge_tangency_cache {
@@ -42,7 +42,7 @@ struct edge_tangency_cache {
 };
 
 // Whether `other` continues `edge` tangentially through the vertex.
-bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other);
+bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache& cache, EDGE* other);
 
 // Whether the edge ends where one of the sequence does.
 bool touches_sequence(EDGE const* edge, blend_seq const& sequence);

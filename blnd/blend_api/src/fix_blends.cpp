@@ -308,6 +308,12 @@ class marked_blends {
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;
+    if (convexities_keep_their_order() && have_one_size(entities_)) {
+      // Each corner then has the shape that it has by itself.
+      other_corners_as_usual const elsewhere;
+      run_record run = run_all();
+      if (run.result.ok() || !tried.allowance.left()) return run;
+    }
     return run_all();
   }
 

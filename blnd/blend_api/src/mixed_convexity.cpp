@@ -195,6 +195,37 @@ std::optional<bool> convex_is_alone(VERTEX const* vertex, vertex_survey const& s
   return convex == 1;
 }
 
+// Whether two rounds of different convexity meet at such a sharp corner that one is cut off askew by the far wall of
+// the other. The edge in which it ends then bends more tightly than an equal ball that would roll on along it.
+bool is_too_sharp_to_roll_on(VERTEX const* corner) {
+  constexpr double least_sine = 0.5;
+  auto const normal_of = [&](FACE const* face) { return sg_get_face_normal(face, corner->position()); };
+  auto const is_cut_off_askew = [&](EDGE const* edge, EDGE const* other) {
+    std::vector<FACE*> const walls = faces_of(other);
+    return is_convex(edge) != is_convex(other) && walls.size() == 2 &&
+           dot(normal_of(walls[0]), normal_of(walls[1])) < 0.0 && std::ranges::any_of(walls, [&](FACE const* wall) {
+             return !edge->coedge(wall) && std::fabs(dot(edge_dir_at(edge, corner), normal_of(wall))) < least_sine;
+           });
+  };
+  std::vector<EDGE*> const meeting = vertex_survey(corner).blended;
+  return std::ranges::all_of(meeting, [](EDGE const* edge) { return find<ATTRIB_CONST_ROUND>(edge) != nullptr; }) &&
+         std::ranges::any_of(meeting, [&](EDGE const* edge) {
+           return std::ranges::any_of(meeting, [&](EDGE const* other) { return is_cut_off_askew(edge, other); });
+         });
+}
+
+// Whether the first blend there would run on along the foot of something if the later one is to come.
+bool comes_to_a_foot(VERTEX const* corner, vertex_survey const& survey) {
+  return std::ranges::any_of(survey.blended, [&](EDGE* edge) {
+    return std::ranges::any_of(edges_around(corner), [&](EDGE* next) { return becomes_a_foot(edge, corner, next); });
+  });
+}
+
+bool is_reversed(VERTEX const* corner, vertex_survey const& survey) {
+  if (!other_convexity_first::any()) return false;
+  return !other_corners_as_usual::any() || is_too_sharp_to_roll_on(corner) || comes_to_a_foot(corner, survey);
+}
+
 bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey) {
   if (std::optional<bool> const alone = convex_is_alone(vertex, survey)) return *alone;
   bool convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
@@ -208,7 +239,7 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey) {
     double const if_first = room_for_chamfers(network, true), if_last = room_for_chamfers(network, false);
     if (std::fabs(if_first - if_last) > QELresfit) convex_first = if_first > if_last;
   }
-  return convex_first != other_convexity_first::any();
+  return convex_first != is_reversed(vertex, survey);
 }
 
 // A network that is in a group already decides.
@@ -429,6 +460,15 @@ ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& st
   return new_edges;
 }
 
+// Whether the faces beside the edge meet at less than 30 degrees. Another order of the convexities then rounds all of
+// it.
+bool parts_sharp_corner(EDGE const* edge, VERTEX const* end) {
+  constexpr double cosine = 0.866;
+  std::vector<FACE*> const walls = faces_of(edge);
+  return walls.size() == 2 &&
+         dot(sg_get_face_normal(walls[0], end->position()), sg_get_face_normal(walls[1], end->position())) < -cosine;
+}
+
 // A round that is carried over the end of an earlier blend comes to nothing if its ball gets stuck there, as in the
 // cusp between a fillet and a curved wall. It then ends square before that. A fillet would leave a notch there. False
 // where no round does so.
@@ -446,7 +486,7 @@ bool end_before_earlier_blends(ENTITY const* body, ENTITY_LIST& edges) {
     auto const& [edge, vertex] = before.front();
     // Blends at both ends may leave nothing of the edge between them.
     bool const has_room = edge->length() > blend->blend_size(/*at_start=*/true);
-    if (!is_convex(edge) || !has_room || has_mark(edge, carried_over)) continue;
+    if (!is_convex(edge) || !has_room || has_mark(edge, carried_over) || parts_sharp_corner(edge, vertex)) continue;
     end_square(*blend, vertex == edge->start() ? at_start : at_end);
     lose_attribs<ATTRIB_BLEND>(tail);
     edges.remove(tail);
@@ -471,25 +511,6 @@ void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   run_record const made = record_run(fix);
   if (made.result.ok()) return;
   if (!end_before_earlier_blends(body, edges) || !record_run(fix).result.ok()) check_outcome(made.result);
-}
-
-// Whether two rounds of different convexity meet at such a sharp corner that one is cut off askew by the far wall of
-// the other. The edge in which it ends then bends more tightly than an equal ball that would roll on along it.
-bool is_too_sharp_to_roll_on(VERTEX const* corner) {
-  constexpr double least_sine = 0.5;
-  auto const normal_of = [&](FACE const* face) { return sg_get_face_normal(face, corner->position()); };
-  auto const is_cut_off_askew = [&](EDGE const* edge, EDGE const* other) {
-    std::vector<FACE*> const walls = faces_of(other);
-    return is_convex(edge) != is_convex(other) && walls.size() == 2 &&
-           dot(normal_of(walls[0]), normal_of(walls[1])) < 0.0 && std::ranges::any_of(walls, [&](FACE const* wall) {
-             return !edge->coedge(wall) && std::fabs(dot(edge_dir_at(edge, corner), normal_of(wall))) < least_sine;
-           });
-  };
-  std::vector<EDGE*> const meeting = vertex_survey(corner).blended;
-  return std::ranges::all_of(meeting, [](EDGE const* edge) { return find<ATTRIB_CONST_ROUND>(edge) != nullptr; }) &&
-         std::ranges::any_of(meeting, [&](EDGE const* edge) {
-           return std::ranges::any_of(meeting, [&](EDGE const* other) { return is_cut_off_askew(edge, other); });
-         });
 }
 
 // Where edges of only one convexity are left out at a corner, the usual order of the two groups keeps the later blends

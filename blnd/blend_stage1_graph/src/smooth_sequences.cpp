@@ -181,7 +181,7 @@ bool hardly_bends_into(EDGE const* next, EDGE const* edge, VERTEX const* vertex)
          (is_free || blend_edge_convexity(next) == blend_edge_convexity(edge));
 }
 
-bool becomes_a_foot(EDGE* edge, VERTEX* vertex, EDGE* next) {
+bool becomes_a_foot(EDGE* edge, VERTEX const* vertex, EDGE* next) {
   auto const is_beside_next = [&](COEDGE const* coedge) { return next->coedge(coedge->face()) != nullptr; };
   if (next == edge || !next->geometry() || std::ranges::none_of(coedges_of(edge), is_beside_next)) return false;
   edge_tangency_cache arrival;
@@ -191,7 +191,7 @@ bool becomes_a_foot(EDGE* edge, VERTEX* vertex, EDGE* next) {
          (own == concave_edge_class && other == convex_edge_class);
 }
 
-bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other) {
+bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache& cache, EDGE* other) {
   if (!cache.direction) cache.direction = -direction_leaving(edge, vertex);
   QELunit_vector const leaving = direction_leaving(other, vertex);
   double const sine = cross(*cache.direction, leaving).len();
