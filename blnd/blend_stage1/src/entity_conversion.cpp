@@ -943,7 +943,7 @@ bool is_past_a_far_corner(ATTRIB_FFBLEND* att) {
 // across.
 void pass_edges_at_the_ends(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second, QELposition& centre) {
   EDGE const* const blended = att.blended_edge();
-  if (!blended || blended->closed() || !is_ATTRIB_CONST_ROUND(&att)) return;
+  if (!blended || !is_linear_edge(blended) || !is_ATTRIB_CONST_ROUND(&att)) return;
   auto const comes_from_an_end = [&](ENTITY const* entity) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     return edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
@@ -956,7 +956,9 @@ void pass_edges_at_the_ends(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second
     if (!comes_from_an_end(found) || !face || !static_cast<EDGE*>(found)->coedge(face)) continue;
     QELinterval widest;
     for (COEDGE const* coedge : coedges_of(face)) {
-      if (comes_from_an_end(coedge->edge())) continue;
+      if (comes_from_an_end(coedge->edge()) || !is_linear_edge(coedge->edge()) ||
+          !biparallel(coedge_start_dir(coedge), edge_start_dir(blended), QELresnor))
+        continue;
       double const from = closest_point_on_edge(blended, coedge_start_pos(coedge)).param;
       double const to = closest_point_on_edge(blended, coedge_end_pos(coedge)).param;
       QELinterval const across(interval_finite, std::min(from, to), std::max(from, to));
