@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
@@ -220,6 +221,25 @@ bool may_turn_onto(COEDGE const* turn, external_cap_state const* state, COEDGE c
   });
 }
 
+// Whether the boundary has come to the end of the blended edge, where the tip of a boss parts that from another edge
+// between the same surfaces, and goes on over the face beside both. The side of the boss then cuts the blend off from
+// one support to the other.
+bool passes_a_tip(external_cap_state const* state, VERTEX const* corner, FACE const* next) {
+  FACE const* const open = state->info()->open_faces->face(0);
+  ATTRIB_EXPBLEND const* const made = open ? find_expblend_attrib(open) : nullptr;
+  auto const* const blend = made ? entity_cast<ATTRIB_FFBLEND>(made->imp_blend()) : nullptr;
+  EDGE const* const edge = blend ? blend->blended_edge() : nullptr;
+  COEDGE const* const own = edge && next ? edge->coedge(next) : nullptr;
+  if (!own || !own->partner() || !caps_end_at_tips()) return false;
+  auto const goes_on = [&](EDGE const* other) {
+    COEDGE const* const beyond = other == edge ? nullptr : other->coedge(next);
+    return beyond && beyond->partner() && lie_in_one_surface(face_across(own), face_across(beyond));
+  };
+  return std::ranges::any_of(vertices_of(edge), [&](VERTEX* end) {
+    return same_point(end->position(), corner->position()) && std::ranges::any_of(edges_around(end), goes_on);
+  });
+}
+
 std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* next_outer) {
   cap_info* const info = state->info();
   VERTEX const* const corner = vertex_at(state->coedge(), opposite(info->end));
@@ -242,7 +262,8 @@ std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* 
 
   std::string_view const preference = cap_preference.string();
   if (next_face) {
-    children.insert(preference == "min" ? children.begin() : children.end(),
+    bool const comes_first = preference == "min" || passes_a_tip(state, corner, next_face);
+    children.insert(comes_first ? children.begin() : children.end(),
                     child_between(next_face, blank_face_of(next_outer->partner())));
   }
   if (preference == "old") {
