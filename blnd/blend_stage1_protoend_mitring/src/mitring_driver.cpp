@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -45,10 +46,10 @@ bool mitre_by_capping(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_
   return true;
 }
 
-// Whether a blend rests on another face than its edge, as the next one of its chain has rolled on to that.
+// Whether a round rests on another face than its edge, as the ball of the next one of its chain has rolled on to that.
 bool rests_beyond_its_edge(EDGE* edge) {
   ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
-  return blend && std::ranges::any_of(blend->sheet_faces(), [&](FACE const* face) {
+  return blend && !is_chamfer(blend) && std::ranges::any_of(blend->sheet_faces(), [&](FACE const* face) {
            return std::ranges::any_of(edges_of(face), [&](EDGE const* spring) {
              ATTRIB_SPRING const* const marker = find<ATTRIB_SPRING>(spring);
              return marker && marker->lateral_face() && !edge->coedge(marker->lateral_face());
