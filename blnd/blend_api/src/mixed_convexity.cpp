@@ -469,8 +469,8 @@ bool parts_sharp_corner(EDGE const* edge, VERTEX const* end) {
          dot(sg_get_face_normal(walls[0], end->position()), sg_get_face_normal(walls[1], end->position())) < -cosine;
 }
 
-// A round that is carried over the end of an earlier blend comes to nothing if its ball gets stuck there, as in the
-// cusp between a fillet and a curved wall. It then ends square before that. A fillet would leave a notch there. False
+// A round that is carried over the end of an earlier blend comes to nothing if its ball gets stuck there, in the cusp
+// between a fillet and a curved wall. It then ends square before that. A fillet would leave a notch there. False
 // where no round does so.
 bool end_before_earlier_blends(ENTITY const* body, ENTITY_LIST& edges) {
   bool any = false;
@@ -486,7 +486,10 @@ bool end_before_earlier_blends(ENTITY const* body, ENTITY_LIST& edges) {
     auto const& [edge, vertex] = before.front();
     // Blends at both ends may leave nothing of the edge between them.
     bool const has_room = edge->length() > blend->blend_size(/*at_start=*/true);
-    if (!is_convex(edge) || !has_room || has_mark(edge, carried_over) || parts_sharp_corner(edge, vertex)) continue;
+    bool const has_cusp =
+        std::ranges::any_of(faces_of(edge), [](FACE const* face) { return !is_PLANE(face->geometry()); });
+    if (!is_convex(edge) || !has_room || !has_cusp || has_mark(edge, carried_over) || parts_sharp_corner(edge, vertex))
+      continue;
     end_square(*blend, vertex == edge->start() ? at_start : at_end);
     lose_attribs<ATTRIB_BLEND>(tail);
     edges.remove(tail);
