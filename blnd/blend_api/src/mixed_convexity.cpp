@@ -706,10 +706,11 @@ std::vector<awaited_edge> edges_awaited_in(ENTITY const* body, std::string_view 
 }
 
 struct unlisted_edge {
-  explicit unlisted_edge(EDGE* edge) : pieces(edge), ends{edge->start_pos(), edge->end_pos()} {}
+  explicit unlisted_edge(EDGE* edge) : pieces(edge), ends{edge->start_pos(), edge->end_pos()}, length(edge->length()) {}
 
   awaited_entity pieces;
   std::array<QELposition, 2> ends;
+  double length;
 };
 
 std::vector<unlisted_edge> unlisted_edges_beside(ENTITY_LIST const& group) {
@@ -756,6 +757,16 @@ void reject_used_up_edges(std::vector<awaited_edge> const& awaited, ENTITY_LIST 
 void reject_corners_left(std::vector<awaited_edge> const& blended, ENTITY_LIST const& new_edges) {
   auto const is_left = [&](awaited_edge const& each) { return is_corner_left(each, new_edges); };
   if (std::ranges::any_of(blended, is_left)) bl_sys_error(BL_UNFIN_SHEET);
+}
+
+// A fillet may find no end where the one before it has lengthened its wall, and run on along an edge that nobody
+// listed.
+void reject_runaway_fillets(std::vector<unlisted_edge> const& unlisted, double widest) {
+  constexpr double far = 4.0;  // in widths
+  auto const is_taken = [&](unlisted_edge const& each) {
+    return each.pieces.is_used_up() && each.length > far * widest;
+  };
+  if (std::ranges::any_of(unlisted, is_taken)) bl_sys_error(BL_UNFIN_SHEET);
 }
 
 // Blends that use an edge up exactly take its mark with it, though their own edges may carry on just as sharp.
@@ -844,8 +855,13 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
     std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
-    std::vector<unlisted_edge> const unlisted =
-        earlier.parted_within || within_networks ? unlisted_edges_beside(mix) : std::vector<unlisted_edge>();
+    std::vector<unlisted_edge> const unlisted = earlier.parted_within || within_networks || other_convexity_first::any()
+                                                    ? unlisted_edges_beside(mix)
+                                                    : std::vector<unlisted_edge>();
+    double widest = 0.0;
+    for (ENTITY const* entity : mix) {
+      if (is_EDGE(entity)) widest = std::max(widest, reach_of_blend(static_cast<EDGE const*>(entity)));
+    }
     mark_edges_left_out(all_corners);
     for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) {
       add_generic_named_attribute(edge, is_convex(edge) ? was_convex : was_concave);
@@ -853,6 +869,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     ENTITY_LIST const old_faces = halves.empty() ? ENTITY_LIST() : ENTITY_LIST(faces_of(body));
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage, earlier.first_halves);
     reject_corners_left(made_first, new_edges);
+    if (other_convexity_first::any()) reject_runaway_fillets(unlisted, widest);
     if (halves.empty()) {
       earlier.parted_within = earlier.parted_within || within_networks;
     } else {
