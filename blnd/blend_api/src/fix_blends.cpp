@@ -76,6 +76,11 @@ void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
   auto const fix = [&] { return record_run([&] { fix_mix_blends(blended, stage); }); };
   run_record made = fix();
   if (made.result.ok()) return;
+  // Where the patch of a corner fails, its blends may still have the order that they have by themselves.
+  if (made.rounds_halved && made.corners_kept_whole && allowance.left()) {
+    all_corners_parted const apart;
+    if (fix().result.ok()) return;
+  }
   if (made.rounds_halved && allowance.left()) {
     rounds_kept_whole const whole;
     made = fix();
