@@ -39,6 +39,7 @@ inline bool blends_are_made_along_their_network() { return version_at_least(16, 
 inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); }
 
 // Where an edge runs on between two other faces, or bends but slightly, and its blend cannot, that ends square with it.
+// So does the blend of a round rim that would never come to the next wall, but beyond the end of the rim.
 inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0, 0); }
 
 // A ball that rests on two edges may roll on from one to a face even where the other has ended. Before, it was capped.

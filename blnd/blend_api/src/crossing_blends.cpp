@@ -67,23 +67,45 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
   if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);
 }
 
-void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
-                 fix_all const& fix_others) {
+namespace {
+
+struct before_and_after {
+  BODY *before, *after;
+};
+
+// Makes the listed blends in the body, and the others in a copy.
+before_and_after fix_others_apart(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others,
+                                  fix_all const& fix, fix_all const& fix_others) {
   ENTITY_LIST originals{body}, copies, same{body}, second;
   copy_entities(originals, copies);
   copy_entities(same, second);
-  auto *const cut = static_cast<BODY*>(copies.first()), *const whole = static_cast<BODY*>(second.first());
+  auto *const changed = static_cast<BODY*>(copies.first()), *const whole = static_cast<BODY*>(second.first());
   ENTITY_LIST moved;
   for (ENTITY const* entity : others) moved.add(copies[originals.lookup(entity)]);
-  keep_marks_of(moved, cut);
+  keep_marks_of(moved, changed);
   keep_marks_of({}, whole);
   for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
 
   fix(body, entities);
-  fix_others(cut, moved);
-  check_outcome(api_subtract(cut, whole));
-  if (whole->lump()) check_outcome(api_subtract(whole, body));
+  fix_others(changed, moved);
+  return {whole, changed};
+}
+
+}  // namespace
+
+void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
+                 fix_all const& fix_others) {
+  auto const [taken, after] = fix_others_apart(body, entities, others, fix, fix_others);
+  check_outcome(api_subtract(after, taken));
+  if (taken->lump()) check_outcome(api_subtract(taken, body));
   if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);
+}
+
+void fix_and_fill(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
+                  fix_all const& fix_others) {
+  auto const [before, added] = fix_others_apart(body, entities, others, fix, fix_others);
+  check_outcome(api_subtract(before, added));
+  if (added->lump()) check_outcome(api_unite(added, body));
 }
 
 EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex) {
@@ -94,10 +116,6 @@ EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex) {
 }
 
 namespace {
-
-struct before_and_after {
-  BODY *before, *after;
-};
 
 // The copy without its blend, and with it.
 before_and_after blend_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,

@@ -27,6 +27,9 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
 using fix_all = std::function<void(BODY* body, ENTITY_LIST const& entities)>;
 void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
                  fix_all const& fix_others);
+// The same if all others are concave, and fill the body.
+void fix_and_fill(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
+                  fix_all const& fix_others);
 
 // The edge of a request for just one constant round, if that is straight and of this convexity.
 EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex = true);

@@ -198,4 +198,20 @@ BODY* edge_track::make_patch(part const& gap, std::span<QELposition const> outli
   return first;
 }
 
+BODY* edge_track::make_segment(QELposition const& from, QELposition const& to, QELvector const& into_wall) const {
+  constexpr double margin = 0.05;
+  QELvector const along = to - from, outwards = interpolate(0.5, from, to) - root_;
+  QELvector const beside = margin * along, beyond = radius_ / outwards.len() * outwards;
+  std::vector<QELposition> corners;
+  for (QELposition const& end : {from - beside, to + beside}) {
+    for (QELvector const& deep : {QELvector(), into_wall}) {
+      corners.push_back(end + deep);
+      corners.push_back(end + deep + beyond);
+    }
+  }
+  BODY* const segment = make_hull(corners);
+  fit_to_wall(segment, 2.0 * into_wall.len(), is_convex_);
+  return segment;
+}
+
 }  // namespace qel

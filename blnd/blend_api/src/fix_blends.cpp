@@ -18,6 +18,7 @@
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
+#include "blnd/blend_api/src/passed_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
@@ -660,6 +661,14 @@ class marked_blends {
     });
   }
 
+  bool come_to_no_wall() const {
+    return may_reshape_ && blends_may_stop_before_other_faces() && is_solid_body(body_) && pass_next_walls(entities_);
+  }
+  run_record run_past_next_walls() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_past_next_walls(body_, entities_, fix_part); });
+  }
+
   // As a last way, that would serve wide blends only, and the volume would jump from the size on that needs it.
   bool come_to_slight_bends_first() const {
     return !squared_ends::in_force && blends_may_stop_before_other_faces() && come_to_slight_bends(entities_);
@@ -789,6 +798,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
      &marked_blends::run_without_stops_at_edge_ends},
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
+    {"past the next wall", &marked_blends::come_to_no_wall, &marked_blends::run_past_next_walls},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
     {"up to the ends of fillets", &marked_blends::have_rolled_on_past_fillets, &marked_blends::run_up_to_fillets_only},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
