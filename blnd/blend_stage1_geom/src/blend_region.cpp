@@ -11,8 +11,10 @@
 #include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -45,12 +47,27 @@ QELbox circle_box(QELposition const& at, QELunit_vector const& along, double rad
   return {centre - extent, centre + extent};
 }
 
+// Where one of the edge's faces ends at less than 60 degrees from the line of the edge, its spring meets the blend
+// there well past the edge.
+bool meets_slanting_end(EDGE const* edge, blend_end which_end, QELunit_vector const& outwards) {
+  constexpr double least_cosine = 0.5;
+  VERTEX const* const end = which_end == at_start ? edge->start() : edge->end();
+  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+    bool const goes_on = side->end() == end;
+    COEDGE const* const next = goes_on ? side->next() : side->previous();
+    if (!next || next->edge() == edge || !next->edge()->geometry()) return false;
+    QELunit_vector const along = goes_on ? coedge_start_dir(next) : -coedge_end_dir(next);
+    return dot(outwards, along) > least_cosine && !parallel(outwards, along, res_near_tangent.value());
+  });
+}
+
 // Where the section at one end of the edge may lie, and the run-out beyond it if that end is open.
 QELbox edge_end_box(EDGE const* edge, blend_end which_end, bool open, double reach, double margin,
                     QELtransf const& upright) {
   QELposition const end = which_end == at_start ? edge->start_pos() : edge->end_pos();
   QELunit_vector const outwards = which_end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
-  QELposition const furthest = open ? end + reach * outwards : end;
+  bool const runs_past = open || meets_slanting_end(edge, which_end, outwards);
+  QELposition const furthest = runs_past ? end + reach * outwards : end;
   return circle_box(end, outwards, reach, upright) | enlarge_box(QELbox(furthest * upright), margin);
 }
 
