@@ -102,6 +102,17 @@ sphere const* sphere_beyond(segend const& mate) {
   return geometry && SUR_is_sphere(geometry->equation()) ? as<sphere>(&geometry->equation()) : nullptr;
 }
 
+// Whether the blend there ends on an older face that it goes on smoothly into, as into a fillet of its own radius.
+bool ends_on_older_face(segend const* mate) {
+  COEDGE const* const cross = mate ? mate->cross_sh_coed : nullptr;
+  if (!cross) return false;
+  auto const is_coincident = [](COEDGE const* coedge) {
+    ATT_BL_SEG const* const segment = coedge ? find_seg_attrib(coedge) : nullptr;
+    return segment && segment->coi_face();
+  };
+  return is_coincident(cross) || is_coincident(cross->partner());
+}
+
 // Puts the mate in the place of the section. One that is nearly tangent to it is taken untested, unless all are to be
 // tested.
 void adopt_mate(std::unique_ptr<segend>& mate, std::unique_ptr<segend>& place, ffsegment* segment, bool always_test) {
@@ -129,6 +140,7 @@ class two_blend_vertex {
   int make(BODY* sheet, std::vector<FACE*>& faces) {
     find_mates();
     if (set_aside() || join_sheets()) return 0;
+    if (ends_on_older_face(start_mate_.get()) || ends_on_older_face(end_mate_.get())) return 0;
 
     bool const had_start = start_mate_ != nullptr;
     bool const had_end = end_mate_ != nullptr;
