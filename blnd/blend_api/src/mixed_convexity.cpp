@@ -226,6 +226,15 @@ bool is_reversed(VERTEX const* corner, vertex_survey const& survey) {
   return !other_corners_as_usual::any() || is_too_sharp_to_roll_on(corner) || comes_to_a_foot(corner, survey);
 }
 
+// The lead at all corners of a network where both convexities are blended.
+int convex_lead_in(ENTITY_LIST const& network) {
+  ENTITY_LIST corners;
+  edges_mix_blends(network, corners);
+  int lead = 0;
+  for (VERTEX const* corner : corners.array<VERTEX>()) lead += vertex_survey(corner).convex_lead;
+  return lead;
+}
+
 bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey) {
   if (std::optional<bool> const alone = convex_is_alone(vertex, survey)) return *alone;
   bool convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
@@ -237,7 +246,7 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey) {
     ENTITY_LIST network;
     find_blend_graph(survey.blended.front(), network);
     double const if_first = room_for_chamfers(network, true), if_last = room_for_chamfers(network, false);
-    if (std::fabs(if_first - if_last) > QELresfit) convex_first = if_first > if_last;
+    convex_first = std::fabs(if_first - if_last) > QELresfit ? if_first > if_last : convex_lead_in(network) >= 0;
   }
   return convex_first != is_reversed(vertex, survey);
 }
