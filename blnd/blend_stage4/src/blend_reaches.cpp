@@ -18,6 +18,7 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
 
 namespace qel {
 
@@ -349,7 +350,8 @@ bool ends_at(asked_blend const& asked, EDGE const* edge) {
 std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const& request, own_geometry const& own) {
   std::vector<EDGE const*> lost;
   for (ENTITY const* entity : entities_lost_in_board()) {
-    if (EDGE const* const edge = entity_cast<EDGE>(entity); edge && edge->geometry()) lost.push_back(edge);
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (edge && edge->geometry() && !parts_nothing(edge)) lost.push_back(edge);
   }
   for (EDGE const* edge : lost) {
     if (own.has(edge)) continue;
