@@ -38,8 +38,8 @@ class edge_track {
   // between these points of the faces' boundaries. Either it is the corner of the two faces, or a layer along each of
   // them: below the faces for a hole, and above them for what stands there.
   BODY* make_patch(part const& gap, std::span<QELposition const> outline, double reach, bool of_hole) const;
-  // What a convex circle lacks beyond a flat wall, on which the chord between these points lies, or a concave one would
-  // have to cut out of that. `into_wall` leads from the chord into the wall, and as far.
+  // What a convex circle lacks beyond a wall, on which the chord between these points lies, or a concave one would have
+  // to cut out of that. `into_wall` leads from the chord to another place of the wall, and so through a bent one.
   BODY* make_segment(QELposition const& from, QELposition const& to, QELvector const& into_wall) const;
   // All that lies round such a gap within reach, and a little more.
   BODY* make_surroundings(part const& gap, std::span<QELposition const> outline, double reach) const;

@@ -13,6 +13,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
@@ -48,7 +49,9 @@ std::optional<passed_wall> wall_passed_at(EDGE* edge, blend_end end) {
   bool const by_next = own->end() == vertex;
   COEDGE const* const wing = by_next ? own->next() : own->previous();
   FACE const* const wall = face_across(wing);
-  if (!wall || !is_PLANE(wall->geometry()) || !is_linear_edge(wing->edge()) || find_ffblend_attrib(wing->edge()) ||
+  // What is added to a convex rim may reach into the wall, but what is cut out for a concave one may not end before it.
+  bool const may_serve = wall && (is_PLANE(wall->geometry()) || (rim->is_convex() && is_CONE(wall->geometry())));
+  if (!may_serve || !is_linear_edge(wing->edge()) || find_ffblend_attrib(wing->edge()) ||
       blend_edge_convexity(wing->edge()) != blend_edge_convexity(edge))
     return std::nullopt;
 
@@ -66,13 +69,16 @@ std::optional<passed_wall> wall_passed_at(EDGE* edge, blend_end end) {
   if (!is_passed) return std::nullopt;
 
   COEDGE const* const on_wall = wing->partner();
-  QELunit_vector const into_wall = normalise(cross(coedge_mid_norm(on_wall), coedge_mid_dir(on_wall)));
+  QELposition const root = coedge_mid_pos(on_wall);
+  QELunit_vector const inwards = normalise(cross(coedge_mid_norm(on_wall), coedge_mid_dir(on_wall)));
+  QELposition const deep = root + margin * reach_of_blend(edge) * inwards;
+  QELvector const into_wall = wall->geometry()->equation().find_foot(deep).point - root;
   return passed_wall{*rim,
                      edge,
                      rim->place_of(edge->mid_pos()),
                      vertex,
                      nearest + to_nearest * onwards,
-                     margin * reach_of_blend(edge) * into_wall,
+                     into_wall,
                      radius * std::asin(to_nearest / radius)};
 }
 
@@ -102,18 +108,26 @@ void stop_beyond(passed_wall const& wall, BODY const* copy) {
   }
 }
 
-// Those rims, and all blends that meet them elsewhere than at such a wall. None unless these are of one convexity, and
-// meet the rest only there.
+bool are_alike(ENTITY_LIST const& blended, bool convex) {
+  return std::ranges::all_of(blended, [&](ENTITY* entity) {
+    return !is_EDGE(entity) || (blend_edge_convexity(static_cast<EDGE*>(entity)) == convex_edge_class) == convex;
+  });
+}
+
+// Those rims, and all blends that meet them elsewhere than at such a wall. None unless they meet the rest only there,
+// and are of one convexity if there is any.
 ENTITY_LIST rims_with(std::vector<passed_wall> const& walls, ENTITY_LIST const& blended) {
   auto const ends_at_wall = [&](VERTEX const* vertex) {
     return std::ranges::count(walls, vertex, &passed_wall::vertex) > 0;
   };
+  bool const are_convex = walls.front().rim.is_convex();
   ENTITY_LIST rims;
-  for (passed_wall const& wall : walls) rims.add(wall.edge);
+  for (passed_wall const& wall : walls) {
+    if (wall.rim.is_convex() != are_convex) return {};
+    rims.add(wall.edge);
+  }
   for (int i = 0; i < rims.count(); ++i) {
     if (!is_EDGE(rims[i])) continue;
-    if ((blend_edge_convexity(static_cast<EDGE*>(rims[i])) == convex_edge_class) != walls.front().rim.is_convex())
-      return {};
     for (VERTEX* vertex : vertices_of(rims[i])) {
       if (ends_at_wall(vertex)) continue;
       if (blended.contains(vertex)) rims.add(vertex);
@@ -126,7 +140,8 @@ ENTITY_LIST rims_with(std::vector<passed_wall> const& walls, ENTITY_LIST const& 
     return std::ranges::none_of(edges_around(wall.vertex),
                                 [&](EDGE const* other) { return other != wall.edge && rims.contains(other); });
   });
-  return are_parted ? rims : ENTITY_LIST();
+  bool const are_all = rims.iteration_count() == blended.iteration_count();
+  return are_parted && (are_all || are_alike(rims, are_convex)) ? rims : ENTITY_LIST();
 }
 
 void blend_rims(BODY* body, ENTITY_LIST const& rims, fix_all const& blend) {
@@ -143,9 +158,13 @@ void blend_rims(BODY* body, ENTITY_LIST const& rims, fix_all const& blend) {
     for (passed_wall const& wall : walls) stop_beyond(wall, copy);
   };
   auto const trim = [&](BODY* change) {
+    if (are_convex) return;  // The body has nothing there that could be taken away.
     for (passed_wall const& wall : walls) check_outcome(api_subtract(make_segment(wall), change));
   };
-  (are_convex ? fix_on_reshaped_copy : fill_on_reshaped_copy)(body, rims, blend, carry_on, trim);
+  auto const change = !are_alike(rims, are_convex) ? change_on_reshaped_copy
+                      : are_convex                 ? fix_on_reshaped_copy
+                                                   : fill_on_reshaped_copy;
+  change(body, rims, blend, carry_on, trim);
 }
 
 }  // namespace

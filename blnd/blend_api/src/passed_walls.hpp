@@ -1,4 +1,5 @@
-// The rim of an arched wall, or the foot of one in a pocket, that ends at flat walls.
+// The rim of an arched wall, or the foot of one in a pocket, that ends at flat walls; or the rim of a flat one that
+// ends where two rounded edges of the body meet.
 //
 // As its blend gets wider, it leaves the flat face ever farther along the next wall, up to where that comes nearest to
 // the axis of the arch. A still wider one passes that place and would run on round, so it ends there, square. It has
