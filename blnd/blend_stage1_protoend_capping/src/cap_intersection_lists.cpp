@@ -143,8 +143,20 @@ void settle_degenerate_corner(face_face_int& crossing) {
   if (is_degenerate(crossing.entering) && by_leaving == cont_on) by_entering = cont_unknown;
 }
 
+// Whether the curve seems to set out along a closed edge and to have come back at once.
+bool skips_closed_edge(face_face_int const& first, face_face_int const& second) {
+  bool const seems_to = first.before == cont_out && first.after == cont_on && second.before == cont_on &&
+                        second.after == cont_out && first.param == second.param;
+  auto const starts_and_ends = [](COEDGE const* between, COEDGE const* same) {
+    return between == same && between->start() == between->end();
+  };
+  return seems_to &&
+         (starts_and_ends(first.leaving, second.entering) || starts_and_ends(first.entering, second.leaving));
+}
+
 // Where a face passes one vertex twice and the curve runs along the edge between the two corners, it goes on, or has
-// come, through the corner that lets it in. That one is the farther from the edge, whatever rounding says.
+// come, through the corner that lets it in. That one is the farther from the edge, whatever rounding says. Along an
+// edge that closes there, it comes back before it sets out again.
 void put_corners_in_order(face_face_list const& list) {
   for (face_face_int* first = list.get(); first && first->next; first = first->next.get()) {
     face_face_int& second = *first->next;
@@ -153,7 +165,7 @@ void put_corners_in_order(face_face_list const& list) {
         first->before == cont_on && second.before == cont_on && first->after == cont_in && second.after == cont_out;
     bool const has_come =
         first->after == cont_on && second.after == cont_on && first->before == cont_out && second.before == cont_in;
-    if (!goes_on && !has_come) continue;
+    if (!goes_on && !has_come && !skips_closed_edge(*first, second)) continue;
     std::swap(*first, second);
     std::swap(first->param, second.param);
   }

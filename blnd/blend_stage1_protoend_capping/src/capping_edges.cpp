@@ -126,7 +126,8 @@ class curve_journey {
   bool follows_boundary_between(face_face_int const& before, face_face_int const& after) const {
     if (before.after != cont_on && after.before != cont_on) return false;
     if (before.int_point == position_ || after.int_point == position_) return false;
-    double const low = before.param > after.param ? before.param - period_ : before.param;
+    bool const goes_right_round = before.param == after.param && before.next.get() != &after;
+    double const low = before.param > after.param || goes_right_round ? before.param - period_ : before.param;
     double const t = nearest_periodic(t_, period_, 0.5 * (low + after.param));
     return low < t && t < after.param;
   }
