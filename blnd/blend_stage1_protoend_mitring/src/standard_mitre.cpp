@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_protoend_mitring/standard_mitre.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_attrib/biblend_info.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -14,12 +16,16 @@
 #include "blnd/blend_stage1_protoend_mitring/src/old_mitre.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -48,6 +54,24 @@ bool already_mitred(segend const& first, segend const& second) {
   COEDGE const* b = second.cross_sh_coed ? second.cross_sh_coed->partner() : nullptr;
   ATT_BL_SEG const *const on_a = find_seg_attrib(a), *const on_b = find_seg_attrib(b);
   return segment_kinds::is_cross_edge(on_a) && segment_kinds::is_cross_edge(on_b) && on_a->new_att() && on_b->new_att();
+}
+
+// Whether a face beside the mitre goes on smoothly as another, and the blends have come to that place, or past it.
+bool pass_a_smooth_edge(segend const& first, segend const& second) {
+  auto const is_smooth = [](EDGE* edge) { return bl_edge_mid_smooth(edge); };
+  ENTITY_LIST edges, ends;
+  for (segend const* section : {&first, &second}) {
+    for (intercept const* reached : {&section->left_intercept, &section->right_intercept})
+      if (reached->coedge()) edges.add(reached->coedge()->edge());
+  }
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (is_smooth(edge)) return true;
+    for (VERTEX* vertex : vertices_of(edge)) {
+      if (ends.contains(vertex) && std::ranges::any_of(edges_around(vertex), is_smooth)) return true;
+      ends.add(vertex);
+    }
+  }
+  return false;
 }
 
 bool cut_both_ends(segend* first, segend* second, bool& joined, ENTITY_LIST& del_list, opt_ref<bool> unhandled) {
@@ -100,8 +124,11 @@ bool form_standard_mitre(VERTEX* vertex, ENTITY_LIST& del_list, opt_ref<bool> un
   }
   if (already_mitred(*first, *second)) return true;
 
-  bool joined = false;
-  bool const mitred = cut_both_ends(first.get(), second.get(), joined, del_list, unhandled);
+  bool joined = false, mitred = false;
+  outcome const tried =
+      trap_errors([&] { mitred = cut_both_ends(first.get(), second.get(), joined, del_list, unhandled); });
+  if (!mitred && pass_a_smooth_edge(*first, *second)) note_in_record(&run_record::mitres_missed);
+  check_outcome(tried);
   if (unhandled.value_or(false)) {
     QEL_TRACE(blend1_module_header, 18, "\nUnhandled mitre\n");
     return false;
