@@ -39,6 +39,7 @@ class rb_blend_spl_sur final : public blend_spl_sur {
  private:
   rb_blend_spl_sur() = default;
   void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const override;
+  void settle_within_ring(v_bl_contacts& slice, blend_surface_side which) const;
   bool keeps_contact(v_bl_contacts const& slice) const override;
   QELpar_pos const* foot_of_spine(blend_surface_side which, double v, int side) const;
   bool has_plain_arcs() const override { return true; }

@@ -7,6 +7,7 @@
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
 
 namespace qel {
@@ -71,6 +72,37 @@ void rb_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts 
     slice.radius[which] = radius();
     support(which).touch(slice, which, neighbour, foot_of_spine(which, slice.v, side));
   }
+  for (blend_surface_side const which : both_blend_sides) settle_within_ring(slice, which);
+}
+
+// From a place on its axis a torus may be equally near all round. A ball that just fills it there comes in along its
+// other support, and rests on the part of the torus from which it comes.
+void rb_blend_spl_sur::settle_within_ring(v_bl_contacts& slice, blend_surface_side which) const {
+  constexpr double near_axis = 1e-3;
+  surface const* const geometry = support(which).get_surface();
+  surface const* const other = support(which == blend_left ? blend_right : blend_left).get_surface();
+  if (!geometry || !other || !SUR_is_torus(*geometry)) return;
+  torus const& ring = as<torus>(*geometry);
+  double const size = std::abs(ring.minor_radius), reach = size + radius();
+  QELposition const& centre = slice.centre();
+  QELvector const lifted = centre - ring.centre, arm = lifted - dot(ring.normal, lifted) * QELvector(ring.normal);
+  if (arm.len() > near_axis * reach || std::abs(reach - ring.major_radius) > QELresabs) return;
+
+  QELunit_vector const normal = other->find_foot(centre - 0.5 * arm).normal;
+  QELvector onward = cross(ring.normal, normal);
+  if (onward.len() < QELresnor || std::abs(dot(arm, normal)) > QELresabs) return;
+  onward = normalise(onward);
+  QELinterval const along = v_range().empty() ? spine_range() : v_range();
+  double const step = 0.01 * along.length() * (slice.v < along.mid_pt() ? 1.0 : -1.0);
+  if (dot(def_curve().eval_position(slice.v + step) - (centre - arm), onward) < 0.0) onward = -onward;
+
+  QELposition const tube = ring.centre + reach * onward;
+  double const share = size / reach;
+  slice.contact[which].P = interpolate(share, tube, centre);
+  QELpar_pos const uv = ring.param(slice.contact[which].P);
+  slice.svec[which].overwrite(uv);
+  for (int i = 0; i < slice.level; ++i) slice.contact[which].d[i] = share * slice.spine.d[i];
+  if (slice.level > 0) slice.uv_rate[which] = ring.param_dir(slice.contact[which].d[0], uv);
 }
 
 bool rb_blend_spl_sur::keeps_contact(v_bl_contacts const& slice) const {
