@@ -82,9 +82,14 @@ ENTITY_LIST merge_blended_edges(ENTITY_LIST const& entities) {
 
 bool joints_meet(ENTITY_LIST const& blended) {
   auto const ends_joint = [](VERTEX const* vertex) { return std::ranges::any_of(edges_around(vertex), is_joint); };
+  // A joint may also cut short the edge over which a blend has to end.
+  auto const is_near_joint = [&](VERTEX const* vertex) {
+    return std::ranges::any_of(edges_around(vertex),
+                               [&](EDGE const* edge) { return ends_joint(edge->start()) || ends_joint(edge->end()); });
+  };
   return std::ranges::any_of(blended, [&](ENTITY const* entity) {
     auto const* const edge = entity_cast<EDGE>(entity);
-    return edge && (ends_joint(edge->start()) || ends_joint(edge->end()));
+    return edge && (is_near_joint(edge->start()) || is_near_joint(edge->end()));
   });
 }
 

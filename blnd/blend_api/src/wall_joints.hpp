@@ -17,7 +17,7 @@ struct wall_joints {
   QELbox region;  // As far as the blends can reach.
 };
 
-// Whether a joint ends at an end of a blended edge, as those do that divide one.
+// Whether a joint ends at an end of a blended edge, as those do that divide one, or at the next vertex.
 bool joints_meet(ENTITY_LIST const& blended);
 
 // There are none where a blend names a face or an edge other than its own, since that might be one of them, or where
