@@ -65,7 +65,8 @@ std::vector<EDGE*> lone_convex_edge(ENTITY_LIST const& blended) {
 bool is_fillet(FACE const* face, QELposition const& at, double radius) {
   surface_foot const foot = face->geometry()->equation().find_foot(at, NULL_REF, {.curvatures = true});
   double const outwards = face->sense() == FORWARD ? 1.0 : -1.0;
-  return std::ranges::any_of(foot.curvatures.curvature, [&](double bend) { return outwards * bend * radius < -1.0; });
+  return std::ranges::any_of(foot.curvatures.curvature,
+                             [&](double bend) { return outwards * bend * radius < -(1.0 + QELresnor); });
 }
 
 class fillet_search {

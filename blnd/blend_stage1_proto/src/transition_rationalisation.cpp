@@ -268,9 +268,19 @@ class transition_table : cap_rf {
   }
 
   bool may_take(bl_ent_list const& rollon, contact_side side) const {
+    if (leaves_a_fillet_at_its_end(rollon, side)) {
+      open_end_follow_ons::note_one();
+      if (open_end_follow_ons::forbidden()) return false;
+    }
     if (!is_EDGE(rollon.entity) && !closes_in_beyond_a_land(rollon, side)) return true;
     far_edge_follow_ons::note_one();
     return !far_edge_follow_ons::forbidden();
+  }
+
+  // A ball that rests on a fillet, and follows no chain, may come to the round over which that has gone on.
+  bool leaves_a_fillet_at_its_end(bl_ent_list const& rollon, contact_side side) const {
+    FACE const* const beyond = entity_cast<FACE>(rollon.entity);
+    return beyond && !sequence && bends_round_the_ball(b_[side].contact, beyond, rollon.par.uv, convex);
   }
 
   // An older round at the end of a land bends round the ball, which may find no place before the wall opposite.
