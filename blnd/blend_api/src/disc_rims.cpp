@@ -140,10 +140,43 @@ std::optional<disc_rim> disc_beyond(VERTEX const* vertex, EDGE const* arc) {
   return beyond;
 }
 
+// Upright, out of which a disc stands.
+struct flat_wall {
+  QELposition place;
+  QELunit_vector out;  // towards what the blend cuts into
+};
+
+// The wall beyond such a notch, as where a boss stands out over the edge of its plate.
+std::optional<flat_wall> wall_beyond(VERTEX const* vertex, EDGE const* arc) {
+  std::vector<EDGE*> const around = edges_around(vertex);
+  bool const is_convex = blend_edge_convexity(arc) == convex_edge_class;
+  COEDGE const* const on_flat = side_on(arc, is_plane);
+  if (around.size() != 3 || !on_flat) return std::nullopt;
+  COEDGE const* const wing = on_flat->end() == vertex ? on_flat->next() : on_flat->previous();
+  auto const is_notch = [&](EDGE const* edge) {
+    return edge == arc || edge == wing->edge() ||
+           (is_linear_edge(edge) && blend_edge_convexity(edge) == (is_convex ? concave_edge_class : convex_edge_class));
+  };
+  FACE const* const wall = face_across(wing);
+  if (!wall || !is_PLANE(wall->geometry()) || !is_linear_edge(wing->edge()) || !std::ranges::all_of(around, is_notch))
+    return std::nullopt;
+  QELunit_vector const out = sg_get_face_normal(wall, vertex->position());
+  if (std::fabs(dot(out, coedge_mid_norm(on_flat))) > QELresnor) return std::nullopt;
+  return flat_wall{vertex->position(), is_convex ? out : -out};
+}
+
 struct rim_among_discs {
   disc_rim own;
   bool is_convex;
   std::vector<disc_rim> others;
+  std::vector<flat_wall> walls;
+
+  void add_wall(flat_wall const& wall) {
+    auto const is_same = [&](flat_wall const& known) {
+      return parallel(known.out, wall.out, QELresnor) && std::fabs(dot(wall.place - known.place, wall.out)) < QELresabs;
+    };
+    if (std::ranges::none_of(walls, is_same)) walls.push_back(wall);
+  }
 };
 
 // Nothing but the discs themselves bounds the two faces where the ring comes.
@@ -186,9 +219,14 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
         [&](QELposition const& point) { return dot(rim.own.axis, point - rim.own.centre) > reach; });
   };
   auto const is_notch = [&](EDGE const* each) {
-    return is_linear_edge(each) && std::ranges::any_of(rim.others, [&](disc_rim const& other) {
-             return std::fabs(cross(other.axis, each->mid_pos() - other.centre).len() - other.radius) < QELresabs;
-           });
+    auto const is_on_disc = [&](disc_rim const& other) {
+      return std::fabs(cross(other.axis, each->mid_pos() - other.centre).len() - other.radius) < QELresabs;
+    };
+    auto const is_on_wall = [&](flat_wall const& wall) {
+      return std::fabs(dot(each->mid_pos() - wall.place, wall.out)) < QELresabs;
+    };
+    return is_linear_edge(each) &&
+           (std::ranges::any_of(rim.others, is_on_disc) || std::ranges::any_of(rim.walls, is_on_wall));
   };
   auto const ends_earlier_blend = [](EDGE const* each) {
     return !is_linear_edge(each) && !is_ELLIPSE(each->geometry());
@@ -206,7 +244,7 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
 std::optional<rim_among_discs> find_discs_round(EDGE const* edge) {
   std::optional<disc_rim> const own = rim_of(edge);
   if (!own) return std::nullopt;
-  rim_among_discs found{*own, blend_edge_convexity(edge) == convex_edge_class, {}};
+  rim_among_discs found{*own, blend_edge_convexity(edge) == convex_edge_class, {}, {}};
   for (COEDGE const* upright : coedges_of(side_on(edge, is_cylinder)->face())) {
     if (auto const other = blended_disc_at(upright, *own, found.is_convex)) add_new(found.others, *other);
   }
@@ -216,6 +254,10 @@ std::optional<rim_among_discs> find_discs_round(EDGE const* edge) {
       return std::fabs(distance(vertex->position(), other.centre) - other.on_flat.a) < QELresabs;
     });
     if (ends_at_blend) continue;
+    if (std::optional<flat_wall> const wall = wall_beyond(vertex, edge)) {
+      found.add_wall(*wall);
+      continue;
+    }
     std::optional<disc_rim> const beyond = disc_beyond(vertex, edge);
     // What only touches the rim, such as a hole flush with the end of a shaft, has merely divided it.
     if (!beyond || are_same(*beyond, *own)) return std::nullopt;
@@ -231,6 +273,10 @@ bool come_clear(disc_rim const& one, disc_rim const& other) {
          between < std::fabs(one.on_flat.a - other.on_flat.a) + QELresabs;
 }
 
+bool come_clear(disc_rim const& rim, flat_wall const& wall) {
+  return std::fabs(dot(rim.centre - wall.place, wall.out)) > rim.on_flat.a - QELresabs;
+}
+
 // None unless blends come clear, and nothing else is in their way.
 std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
   std::vector<rim_among_discs> arcs, rims;
@@ -241,7 +287,8 @@ std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
     arcs.push_back(*arc);
   }
   bool const is_any_wide = std::ranges::any_of(arcs, [](rim_among_discs const& arc) {
-    return std::ranges::any_of(arc.others, [&](disc_rim const& other) { return come_clear(arc.own, other); });
+    auto const is_clear_of = [&](auto const& other) { return come_clear(arc.own, other); };
+    return std::ranges::any_of(arc.others, is_clear_of) || std::ranges::any_of(arc.walls, is_clear_of);
   });
   if (!is_any_wide) return {};
   auto const rim_like = [&](disc_rim const& own) {
@@ -253,8 +300,14 @@ std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
       rims.push_back(arc);
     } else {
       for (disc_rim const& other : arc.others) add_new(known->others, other);
+      for (flat_wall const& wall : arc.walls) known->add_wall(wall);
     }
   }
+  // Behind one of several walls lies a part of what is in front of another.
+  auto const has_other_notches = [](rim_among_discs const& rim) {
+    return !rim.walls.empty() && rim.walls.size() + rim.others.size() > 1;
+  };
+  if (std::ranges::any_of(rims, has_other_notches)) return {};
   for (int i = 0; i < blended.count(); ++i) {
     if (!is_clear(static_cast<EDGE const*>(blended[i]), *rim_like(arcs[static_cast<std::size_t>(i)].own))) return {};
   }
@@ -306,6 +359,22 @@ BODY* make_rest(disc_rim const& rim, double reach, double depth, BODY const* bod
   outline.push_back({{far, 2.0 * depth}});
   outline.push_back({{rim.radius, 2.0 * depth}});
   return turn(rim, outline, body);
+}
+
+// All that lies behind the wall where the ring comes.
+BODY* make_back(flat_wall const& wall, disc_rim const& rim, BODY const* body) {
+  double const far = 3.0 * (rim.radius + rim.on_wall.b + rim.on_flat.a);
+  QELvector const across = cross(wall.out, rim.axis);
+  std::vector<QELposition> corners;
+  for (double const back : {-far, 0.0}) {
+    for (double const beside : {-far, far}) {
+      for (double const along : {-far, far})
+        corners.push_back(wall.place + back * wall.out + beside * across + along * rim.axis);
+    }
+  }
+  BODY* const solid = make_hull(corners);
+  place_like(solid, body);
+  return solid;
 }
 
 }  // namespace
@@ -364,6 +433,7 @@ void blend_disc_rims(BODY* body, ENTITY_LIST const& blended) {
   std::vector<disc_rim> cut;
   for (rim_among_discs const& rim : rims) {
     BODY* const ring = make_ring(rim.own, body);
+    for (flat_wall const& wall : rim.walls) check_outcome(api_subtract(make_back(wall, rim.own, body), ring));
     for (disc_rim other : rim.others) {
       if (!ring->lump()) break;
       // What both rings take away went with the first.
