@@ -143,7 +143,8 @@ std::optional<disc_rim> disc_beyond(VERTEX const* vertex, EDGE const* arc) {
 // Upright, out of which a disc stands.
 struct flat_wall {
   QELposition place;
-  QELunit_vector out;  // towards what the blend cuts into
+  QELunit_vector out;      // towards what the blend cuts into
+  QELunit_vector onwards;  // from the notch into the disc
 };
 
 // The wall beyond such a notch, as where a boss stands out over the edge of its plate.
@@ -162,7 +163,8 @@ std::optional<flat_wall> wall_beyond(VERTEX const* vertex, EDGE const* arc) {
     return std::nullopt;
   QELunit_vector const out = sg_get_face_normal(wall, vertex->position());
   if (std::fabs(dot(out, coedge_mid_norm(on_flat))) > QELresnor) return std::nullopt;
-  return flat_wall{vertex->position(), is_convex ? out : -out};
+  QELunit_vector const onwards = wing->start() == vertex ? -coedge_start_dir(wing) : coedge_end_dir(wing);
+  return flat_wall{vertex->position(), is_convex ? out : -out, onwards};
 }
 
 struct rim_among_discs {
@@ -277,6 +279,16 @@ bool come_clear(disc_rim const& rim, flat_wall const& wall) {
   return std::fabs(dot(rim.centre - wall.place, wall.out)) > rim.on_flat.a - QELresabs;
 }
 
+// Whether the walls, if there are any, are those of a plate at its edge or in its corner, or of an arm. Each then
+// begins behind the other.
+bool have_walls_of_one_thing(rim_among_discs const& rim) {
+  if (rim.walls.empty()) return true;
+  if (!rim.others.empty() || rim.walls.size() > 2) return false;
+  flat_wall const &one = rim.walls.front(), &other = rim.walls.back();
+  return rim.walls.size() == 1 ||
+         (dot(other.place - one.place, one.out) < -QELresabs && dot(one.place - other.place, other.out) < -QELresabs);
+}
+
 // None unless blends come clear, and nothing else is in their way.
 std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
   std::vector<rim_among_discs> arcs, rims;
@@ -303,11 +315,7 @@ std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
       for (flat_wall const& wall : arc.walls) known->add_wall(wall);
     }
   }
-  // Behind one of several walls lies a part of what is in front of another.
-  auto const has_other_notches = [](rim_among_discs const& rim) {
-    return !rim.walls.empty() && rim.walls.size() + rim.others.size() > 1;
-  };
-  if (std::ranges::any_of(rims, has_other_notches)) return {};
+  if (!std::ranges::all_of(rims, have_walls_of_one_thing)) return {};
   for (int i = 0; i < blended.count(); ++i) {
     if (!is_clear(static_cast<EDGE const*>(blended[i]), *rim_like(arcs[static_cast<std::size_t>(i)].own))) return {};
   }
@@ -361,20 +369,35 @@ BODY* make_rest(disc_rim const& rim, double reach, double depth, BODY const* bod
   return turn(rim, outline, body);
 }
 
-// All that lies behind the wall where the ring comes.
-BODY* make_back(flat_wall const& wall, disc_rim const& rim, BODY const* body) {
+// All that lies behind such a plane where the ring comes.
+BODY* make_back(QELposition const& place, QELunit_vector const& out, disc_rim const& rim, BODY const* body) {
   double const far = 3.0 * (rim.radius + rim.on_wall.b + rim.on_flat.a);
-  QELvector const across = cross(wall.out, rim.axis);
+  QELvector const across = cross(out, rim.axis);
   std::vector<QELposition> corners;
   for (double const back : {-far, 0.0}) {
     for (double const beside : {-far, far}) {
-      for (double const along : {-far, far})
-        corners.push_back(wall.place + back * wall.out + beside * across + along * rim.axis);
+      for (double const along : {-far, far}) corners.push_back(place + back * out + beside * across + along * rim.axis);
     }
   }
   BODY* const solid = make_hull(corners);
   place_like(solid, body);
   return solid;
+}
+
+// What the walls keep. Each of two ends the ring at the place where it is nearest to the axis, at the latest.
+BODY* make_kept(rim_among_discs const& rim, BODY const* body) {
+  auto const behind = [&](flat_wall const& wall) { return make_back(wall.place, wall.out, rim.own, body); };
+  auto const past_nearest = [&](flat_wall const& wall) {
+    return make_back(rim.own.centre, -wall.onwards, rim.own, body);
+  };
+  flat_wall const &one = rim.walls.front(), &other = rim.walls.back();
+  BODY* const kept = behind(one);
+  if (rim.walls.size() == 1) return kept;
+  check_outcome(api_intersect(behind(other), kept));
+  BODY* const between = past_nearest(one);
+  check_outcome(api_intersect(past_nearest(other), between));
+  between->lump() ? check_outcome(api_subtract(between, kept)) : delete_body(between);
+  return kept;
 }
 
 }  // namespace
@@ -433,7 +456,7 @@ void blend_disc_rims(BODY* body, ENTITY_LIST const& blended) {
   std::vector<disc_rim> cut;
   for (rim_among_discs const& rim : rims) {
     BODY* const ring = make_ring(rim.own, body);
-    for (flat_wall const& wall : rim.walls) check_outcome(api_subtract(make_back(wall, rim.own, body), ring));
+    if (!rim.walls.empty()) check_outcome(api_subtract(make_kept(rim, body), ring));
     for (disc_rim other : rim.others) {
       if (!ring->lump()) break;
       // What both rings take away went with the first.

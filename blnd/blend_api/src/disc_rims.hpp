@@ -4,7 +4,8 @@
 // wall of the other. Wider blends come clear of each other, or of that wall, before they are across the neck between
 // the notches. So the ring that each takes away is made as a solid, as if its disc stood alone, and cut off the body,
 // but for what the other disc keeps. Concave blends fill the ring. The same goes for the part of a disc that stands out
-// of a flat wall, as where a boss stands over the edge of its plate: the wall keeps what lies behind it.
+// of a flat wall, as where a boss stands over the edge or the corner of its plate: the walls keep what lies behind
+// them.
 #pragma once
 
 #include <functional>
