@@ -46,10 +46,14 @@ bool mitre_by_capping(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_
   return true;
 }
 
-// Whether a round rests on another face than its edge, as the ball of the next one of its chain has rolled on to that.
+// Whether a blend rests on another face than its edge, as where that is too narrow, or the ball of the next edge of its
+// chain has rolled on to that. Chamfers that are made in turn may change their other corners, so these must have none.
 bool rests_beyond_its_edge(EDGE* edge) {
   ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
-  return blend && !is_chamfer(blend) && std::ranges::any_of(blend->sheet_faces(), [&](FACE const* face) {
+  blend_edge const* const member = blend ? current_blend_edge(edge) : nullptr;
+  blend_node const* const corner = member ? member->seq->graph->nodes : nullptr;
+  bool const is_held = !corner || corner->next || member->prev || member->next;
+  return blend && !(is_chamfer(blend) && is_held) && std::ranges::any_of(blend->sheet_faces(), [&](FACE const* face) {
            return std::ranges::any_of(edges_of(face), [&](EDGE const* spring) {
              ATTRIB_SPRING const* const marker = find<ATTRIB_SPRING>(spring);
              return marker && marker->lateral_face() && !edge->coedge(marker->lateral_face());
