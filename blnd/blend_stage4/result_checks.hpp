@@ -56,8 +56,9 @@ class asked_blends {
   // further; near the ends of an edge, it may be cut back. But a neighbour without a stop may not run on over it, past
   // its own stop. Gives BL_END_TOO_CMPLX for a blend that has run on along the next edge of its smooth chain, up to the
   // far end of that, or has turned off into an edge across its end, though that edge was not listed. Gives
-  // BL_UNFIN_SHEET with a place that has gone from the body though no blend can reach it, not even one of the requests
-  // of which this is a part.
+  // BL_BLEND_FACES_INTSECT with a place where a blend has come through a wall from outside. Gives BL_UNFIN_SHEET with a
+  // place that has gone from the body though no blend can reach it, not even one of the requests of which this is a
+  // part.
   run_record make(api_step step) const;
 
   // Lets the requests under way know of blends that are carried on along edges that were not listed.

@@ -70,6 +70,10 @@ inline bool blends_apart_have_ways_of_their_own() { return version_at_least(17, 
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 
+// A blend that has come through a wall from outside, to a hollow behind that, is refused however wide it is. Before, it
+// was made if it left so little of the wall that its face had no window.
+inline bool walls_stay_closed() { return version_at_least(17, 0, 0); }
+
 // A convex blend that is wider than the lug between two equal ones takes what is behind that, too, and a concave one
 // that is higher than the hole between two goes on over that. Before, each could end there, and leave a ridge or a gap.
 inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); }

@@ -16,6 +16,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/src/blend_reaches.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_stage4/src/opened_walls.hpp"
 #include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -179,11 +180,20 @@ void take_gaps(asked_blend& asked, EDGE const* edge) {
     asked.has_gap[side] = face_ends_before(own[side], place->contacts[side]);
 }
 
-void take_standing(asked_blend& asked, EDGE const* edge) {
+void take_end_surfaces(asked_blend& asked, EDGE const* wing) {
+  for (COEDGE const* coedge : coedges_of(wing)) {
+    SURFACE const* const end = coedge->face()->geometry();
+    bool const is_support = end == asked.supports.left || end == asked.supports.right;
+    if (!is_support) asked.end_surfaces.push_back(end);
+  }
+}
+
+void take_wings(asked_blend& asked, EDGE const* edge) {
   if (edge->start() == edge->end()) return;
   plane_supports const supports(asked);
   for (VERTEX const* vertex : {edge->start(), edge->end()}) {
     for (EDGE const* wing : edges_around(vertex)) {
+      take_end_surfaces(asked, wing);
       if (wing == edge || !wing->geometry() || find<ATTRIB_BLEND>(wing)) continue;
       for (double const share : {0.1, 0.5}) {
         double const from_start = wing->start() == vertex ? share : 1.0 - share;
@@ -200,7 +210,7 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
   asked.path = edge->geometry();
   if (!asked.path || !take_size(asked, edge) || !take_surroundings(asked, edge)) return false;
   take_gaps(asked, edge);
-  take_standing(asked, edge);
+  take_wings(asked, edge);
   return true;
 }
 
@@ -521,6 +531,10 @@ void asked_blends::reject_unless_made() const {
       if (lean_of_stop(asked, end) > 0.0) continue;
       reject_unless_made_at(end == at_start ? 0.1 : 0.9, blends_, changed, asked);
     }
+  }
+  if (walls_stay_closed()) {
+    if (std::optional<QELposition> const place = place_of_opened_wall(blends_))
+      bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, *place);
   }
   // There may be many others, and they seldom matter.
   if (!reach_is_known_ || !find_change_beyond(blends_, neighbours_, turnings_, changed)) return;

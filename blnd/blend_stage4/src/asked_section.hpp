@@ -41,6 +41,7 @@ struct asked_blend {
   start_and_end<double> stop_angles;  // in degrees; 0 without a stop
   start_and_end<double> skews;        // how much farther the stop is on one side than on the other
   left_and_right<SURFACE const*> supports;
+  std::vector<SURFACE const*> end_surfaces;  // of the other faces at its ends
   // Whether `along x normal of the surface` is the direction from the edge into the face, rather than its opposite.
   left_and_right<bool> turned;
   bool left_reversed = false;  // Whether the normal of the left support points into the body.
