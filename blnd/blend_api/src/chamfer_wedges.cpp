@@ -66,14 +66,28 @@ bool ends_on(FACE const* next, EDGE const* edge, QELposition foot) {
   return false;
 }
 
+// Where the way from the end of the edge to the foot leaves the face.
+QELposition end_of_face(FACE const* face, QELposition const& from, QELposition const& foot) {
+  constexpr int halvings = 40;
+  double within = 0.0, beyond = 1.0;
+  for (int step = 0; step < halvings; ++step) {
+    double const middle = 0.5 * (within + beyond);
+    (point_in_face(interpolate(middle, from, foot), face) == point_outside_face ? beyond : within) = middle;
+  }
+  return interpolate(within, from, foot);
+}
+
 // Whether the face runs on into something, as the round of its far corner, or the fillet at the foot of a wall, and the
 // plane of the chamfer passes all that. Where a wall just ends, the chamfer is too wide for it.
-bool passes_rounds(COEDGE const* own, QELposition const& foot) {
+bool passes_rounds(COEDGE const* own, QELposition const& from, QELposition const& foot) {
   QELunit_vector const up = coedge_mid_norm(own);
+  QELposition const end = end_of_face(own->face(), from, foot);
   std::vector<FACE*> beyond;
   for (COEDGE const* each : coedges_of(own->face())) {
     FACE* const next = face_across(each);
-    if (next && next != own->face() && blend_edge_convexity(each->edge()) == smooth_edge_class) beyond.push_back(next);
+    if (next && next != own->face() && blend_edge_convexity(each->edge()) == smooth_edge_class &&
+        closest_point_on_edge(each->edge(), end).distance < QELresfit)
+      beyond.push_back(next);
   }
   return !beyond.empty() && std::ranges::none_of(beyond, [&](FACE const* next) {
     auto const rises = [&](VERTEX const* corner) {
@@ -101,7 +115,10 @@ std::optional<std::vector<QELposition>> wedge_of(EDGE const* edge) {
       if (!is_PLANE(side->face()->geometry()) || is_occupied(side, range)) return std::nullopt;
       QELvector const across = range * normalise(cross(coedge_mid_norm(side), coedge_mid_dir(side)));
       QELposition const foot = vertex->position() + across - (dot(across, normal) / dot(along, normal)) * along;
-      if (point_in_face(foot, side->face()) == point_outside_face && !passes_rounds(side, foot)) return std::nullopt;
+      bool const is_on_face = point_in_face(foot, side->face()) != point_outside_face;
+      // Where the face goes on past its end, below a slot, there is nothing to end the chamfer.
+      if (is_on_face && point_in_face(foot, end) == point_outside_face) return std::nullopt;
+      if (!is_on_face && !passes_rounds(side, vertex->position(), foot)) return std::nullopt;
       corners.push_back(foot);
     }
   }
