@@ -291,6 +291,12 @@ std::vector<ENTITY_LIST> sequences_to_follow(ENTITY_LIST const& entities) {
   return following;
 }
 
+bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
+  return std::ranges::all_of(network, [&](ENTITY const* entity) {
+    return !is_EDGE(entity) || blend_edge_convexity(static_cast<EDGE const*>(entity)) == kind;
+  });
+}
+
 // A network of a request that has failed as a whole, with the ways listed below.
 class one_network {
  public:
@@ -309,7 +315,13 @@ class one_network {
     int const code = tried.told.code();
     return (code == BL_MITRE_AWRY || code == BL_MITRE_TOO_CMPLX) && has_separate_parts(network_);
   }
-  run_record run_apart() { return fix_parts_in_turn(network_, find_joined_part, tried.allowance, fix_); }
+  // In one body, the first would move the wall at which the second ends.
+  run_record run_apart() {
+    run_record const alone = record_run([&] { fix_on_copies(); });
+    return alone.result.ok() || !tried.allowance.left()
+               ? alone
+               : fix_parts_in_turn(network_, find_joined_part, tried.allowance, fix_);
+  }
 
   // What a blend finds out serves its neighbours, so it can matter where a network is begun.
   bool has_several_blends() const { return network_.iteration_count() > 1; }
@@ -359,6 +371,20 @@ class one_network {
   }
 
  private:
+  void fix_on_copies() {
+    bool const convex = is_of_kind(network_, convex_edge_class);
+    if (!is_solid_body(request_.body) || (!convex && !is_of_kind(network_, concave_edge_class)))
+      bl_sys_error(BL_UNFIN_SHEET);
+    fix_crossing_blends(request_.body, network_, convex, [&](BODY* body, ENTITY_LIST const& asked) {
+      ENTITY_LIST part;
+      find_joined_part(asked.first(), part, asked);
+      ENTITY_LIST const others = without(asked, part);
+      for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
+      request_.fix(body, part);
+      return others;
+    });
+  }
+
   failed_request const& request_;
   ENTITY_LIST const& network_;
   blend_fixer const fix_ = [this](ENTITY_LIST const& part) { request_.fix(request_.body, part); };
@@ -371,12 +397,6 @@ constexpr way<one_network> ways_to_fix_a_network[] = {
     {"round smooth edges", &one_network::meet_beside_smooth_edges, &one_network::run_with_some_last},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
-
-bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
-  return std::ranges::all_of(network, [&](ENTITY const* entity) {
-    return !is_EDGE(entity) || blend_edge_convexity(static_cast<EDGE const*>(entity)) == kind;
-  });
-}
 
 // Answers the networks that the others leave no room for.
 ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
