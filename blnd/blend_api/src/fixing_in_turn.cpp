@@ -315,7 +315,7 @@ class one_network {
     int const code = tried.told.code();
     return (code == BL_MITRE_AWRY || code == BL_MITRE_TOO_CMPLX) && has_separate_parts(network_);
   }
-  // In one body, the first would move the wall at which the second ends.
+  // In one body, the first fillet would move the wall at which the second ends. Convex blends come to each other so.
   run_record run_apart() {
     run_record const alone = record_run([&] { fix_on_copies(); });
     return alone.result.ok() || !tried.allowance.left()
@@ -372,10 +372,8 @@ class one_network {
 
  private:
   void fix_on_copies() {
-    bool const convex = is_of_kind(network_, convex_edge_class);
-    if (!is_solid_body(request_.body) || (!convex && !is_of_kind(network_, concave_edge_class)))
-      bl_sys_error(BL_UNFIN_SHEET);
-    fix_crossing_blends(request_.body, network_, convex, [&](BODY* body, ENTITY_LIST const& asked) {
+    if (!is_solid_body(request_.body) || !is_of_kind(network_, concave_edge_class)) bl_sys_error(BL_UNFIN_SHEET);
+    fix_crossing_blends(request_.body, network_, /*convex=*/false, [&](BODY* body, ENTITY_LIST const& asked) {
       ENTITY_LIST part;
       find_joined_part(asked.first(), part, asked);
       ENTITY_LIST const others = without(asked, part);
