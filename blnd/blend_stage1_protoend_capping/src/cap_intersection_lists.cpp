@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_selection.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
@@ -143,12 +144,13 @@ void settle_degenerate_corner(face_face_int& crossing) {
   if (is_degenerate(crossing.entering) && by_leaving == cont_on) by_entering = cont_unknown;
 }
 
-// Whether the curve seems to set out along a closed edge and to have come back at once.
+// Whether the curve seems to set out along a closed edge and to have come back at once. If that is to be blended, too,
+// it has to come first.
 bool skips_closed_edge(face_face_int const& first, face_face_int const& second) {
   bool const seems_to = first.before == cont_out && first.after == cont_on && second.before == cont_on &&
                         second.after == cont_out && first.param == second.param;
   auto const starts_and_ends = [](COEDGE const* between, COEDGE const* same) {
-    return between == same && between->start() == between->end();
+    return between == same && between->start() == between->end() && !find<ATTRIB_BLEND>(between->edge());
   };
   return seems_to &&
          (starts_and_ends(first.leaving, second.entering) || starts_and_ends(first.entering, second.leaving));
