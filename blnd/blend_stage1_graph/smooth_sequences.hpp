@@ -44,7 +44,12 @@ struct edge_tangency_cache {
 // Whether `other` continues `edge` tangentially through the vertex.
 bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache& cache, EDGE* other);
 
-// Whether the edge ends where one of the sequence does.
+// Whether a foot goes on smoothly into the next edge at the vertex, and a convex edge leaves that along their tangent,
+// with only a cusp of a face between, as the edge of a slope does from a rounded boss that stands on both. The ball of
+// a fillet rolls on over that.
+bool only_touches(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next);
+
+// Whether the edge ends where one of the sequence does, and the sequence does not just go on past it.
 bool touches_sequence(EDGE const* edge, blend_seq const& sequence);
 
 }  // namespace qel

@@ -140,6 +140,10 @@ inline bool mixed_convexity_is_settled_by_network() { return version_at_least(14
 // Where as many convex as concave edges meet, their tangents decide which are made first. Before, the convex ones were.
 inline bool tangents_decide_between_equal_convexities() { return version_at_least(16, 0, 0); }
 
+// Which of convex and concave blends go first is not decided by a convex edge in which a blended foot only goes on.
+// Before, it counted as one that crosses them.
+inline bool edges_that_go_on_from_a_foot_do_not_count() { return version_at_least(17, 0, 0); }
+
 // Where convex and concave chamfers meet, they are made in the order that leaves more room on their edges, whatever
 // their size. Before, the other edges at the vertex decided.
 inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 0); }
@@ -186,6 +190,9 @@ inline bool smoothness_is_looser_at_tolerant_vertices() { return version_at_leas
 
 // With `bl_tolerant_hot` 1, a sequence runs on through tolerant edges that are nearly tangent.
 inline bool smoothness_may_be_looser_between_tolerant_edges() { return version_at_least(11, 0, 0); }
+
+// The fillet of a foot goes on past a convex edge that only touches that. Before, there was a mitre.
+inline bool feet_go_on_past_edges_that_touch_them() { return version_at_least(17, 0, 0); }
 
 // A smooth sequence stops at a vertex where any face has an apex. Before, only where a support has one.
 inline bool sequences_stop_at_the_apex_of_any_face() { return version_at_least(14, 0, 0); }

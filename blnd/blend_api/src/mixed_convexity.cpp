@@ -136,18 +136,39 @@ class corner_log {
   std::vector<ATTRIB_TAG*> tags_;
 };
 
+// Whether the side below a rim is in line with the wall above a foot that goes on into it.
+bool lie_below_one_wall(EDGE const* foot, EDGE const* rim, VERTEX const* vertex) {
+  auto const normal_of_own = [&](EDGE const* edge, EDGE const* other) -> std::optional<QELunit_vector> {
+    for (FACE* face : faces_of(edge)) {
+      if (!other->coedge(face)) return sg_get_face_normal(face, vertex->position());
+    }
+    return std::nullopt;
+  };
+  std::optional<QELunit_vector> const wall = normal_of_own(foot, rim), side = normal_of_own(rim, foot);
+  return wall && side && biparallel(*wall, *side);
+}
+
 // Rounds go first if the sharp edges that remain are of their convexity; chamfers if they are of the other, unless the
-// room on their edges decides.
+// room on their edges decides. An edge that only goes on from the foot of something has no say in that.
 struct vertex_survey {
   explicit vertex_survey(VERTEX const* vertex) {
-    for (EDGE* edge : edges_around(vertex)) {
+    std::vector<EDGE*> const around = edges_around(vertex);
+    auto const goes_on_from_foot = [&](EDGE* edge) {
+      return edges_that_go_on_from_a_foot_do_not_count() && is_convex(edge) &&
+             std::ranges::any_of(around, [&](EDGE* other) {
+               return find<ATTRIB_BLEND>(other) && becomes_a_foot(other, vertex, edge) &&
+                      !lie_below_one_wall(other, edge, vertex);
+             });
+    };
+    for (EDGE* edge : around) {
       ATTRIB_BLEND const* const blend = find<ATTRIB_BLEND>(edge);
       if (blend) blended.push_back(edge);
       if (blend && !is_chamfer(blend)) continue;
 
       edge_convexity_class const kind = blend_edge_convexity(edge);
       if (kind == smooth_edge_class) tangent.push_back(edge);
-      if (is_sharp(kind)) convex_lead += (kind == convex_edge_class) == !blend ? 1 : -1;
+      if (is_sharp(kind) && (blend || !goes_on_from_foot(edge)))
+        convex_lead += (kind == convex_edge_class) == !blend ? 1 : -1;
     }
   }
 
@@ -715,11 +736,10 @@ std::vector<awaited_edge> edges_awaited_in(ENTITY const* body, std::string_view 
 }
 
 struct unlisted_edge {
-  explicit unlisted_edge(EDGE* edge) : pieces(edge), ends{edge->start_pos(), edge->end_pos()}, length(edge->length()) {}
+  explicit unlisted_edge(EDGE* edge) : pieces(edge), ends{edge->start_pos(), edge->end_pos()} {}
 
   awaited_entity pieces;
   std::array<QELposition, 2> ends;
-  double length;
 };
 
 std::vector<unlisted_edge> unlisted_edges_beside(ENTITY_LIST const& group) {
@@ -766,16 +786,6 @@ void reject_used_up_edges(std::vector<awaited_edge> const& awaited, ENTITY_LIST 
 void reject_corners_left(std::vector<awaited_edge> const& blended, ENTITY_LIST const& new_edges) {
   auto const is_left = [&](awaited_edge const& each) { return is_corner_left(each, new_edges); };
   if (std::ranges::any_of(blended, is_left)) bl_sys_error(BL_UNFIN_SHEET);
-}
-
-// A fillet may find no end where the one before it has lengthened its wall, and run on along an edge that nobody
-// listed.
-void reject_runaway_fillets(std::vector<unlisted_edge> const& unlisted, double widest) {
-  constexpr double far = 4.0;  // in widths
-  auto const is_taken = [&](unlisted_edge const& each) {
-    return each.pieces.is_used_up() && each.length > far * widest;
-  };
-  if (std::ranges::any_of(unlisted, is_taken)) bl_sys_error(BL_UNFIN_SHEET);
 }
 
 // Blends that use an edge up exactly take its mark with it, though their own edges may carry on just as sharp.
@@ -864,13 +874,8 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
     std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
-    std::vector<unlisted_edge> const unlisted = earlier.parted_within || within_networks || other_convexity_first::any()
-                                                    ? unlisted_edges_beside(mix)
-                                                    : std::vector<unlisted_edge>();
-    double widest = 0.0;
-    for (ENTITY const* entity : mix) {
-      if (is_EDGE(entity)) widest = std::max(widest, reach_of_blend(static_cast<EDGE const*>(entity)));
-    }
+    std::vector<unlisted_edge> const unlisted =
+        earlier.parted_within || within_networks ? unlisted_edges_beside(mix) : std::vector<unlisted_edge>();
     mark_edges_left_out(all_corners);
     for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) {
       add_generic_named_attribute(edge, is_convex(edge) ? was_convex : was_concave);
@@ -878,7 +883,6 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     ENTITY_LIST const old_faces = halves.empty() ? ENTITY_LIST() : ENTITY_LIST(faces_of(body));
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage, earlier.first_halves);
     reject_corners_left(made_first, new_edges);
-    if (other_convexity_first::any()) reject_runaway_fillets(unlisted, widest);
     if (halves.empty()) {
       earlier.parted_within = earlier.parted_within || within_networks;
     } else {

@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -42,8 +43,10 @@ bool passes_own_vertex(EDGE const* edge, VERTEX* vertex) {
 // Both coedges leave the vertex, round which `fan` lists all such.
 bool runs_on(COEDGE const* own, COEDGE const* other, std::vector<COEDGE*> const& fan) {
   if (own->sense() == FORWARD ? bl_edge_start_smooth(own->edge()) : bl_edge_end_smooth(own->edge())) return false;
-  bool const rest_smooth = std::ranges::all_of(
-      fan, [&](COEDGE const* coedge) { return coedge == own || coedge == other || smooth_edge(coedge->edge()); });
+  bool const rest_smooth = std::ranges::all_of(fan, [&](COEDGE const* coedge) {
+    return coedge == own || coedge == other || smooth_edge(coedge->edge()) ||
+           only_touches(coedge->edge(), own->start(), own->edge(), other->edge());
+  });
   if (!rest_smooth && !(other->edge() == own->edge() && passes_own_vertex(own->edge(), own->start()))) return false;
   // At a right angle rounding would decide.
   return dot(coedge_start_dir(own), coedge_start_dir(other)) < -QELresnor;

@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
@@ -69,7 +70,8 @@ EDGE* continuation(EDGE* edge, VERTEX* vertex, bool convex, ENTITY_LIST const& c
   edge_tangency_cache cache;
   EDGE* found = nullptr;
   int sharp = 0;
-  for (COEDGE const* coedge : fan_round(vertex->edge(), vertex).coedges) {
+  std::vector<COEDGE*> const fan = fan_round(vertex->edge(), vertex).coedges;
+  for (COEDGE const* coedge : fan) {
     EDGE* other = coedge->edge();
     if (other == edge) continue;
     if (chain.contains(other)) return nullptr;
@@ -77,7 +79,10 @@ EDGE* continuation(EDGE* edge, VERTEX* vertex, bool convex, ENTITY_LIST const& c
     if (other_convex) ++sharp;
     if (other_convex == convex && smooth_blnd_tan_edges(edge, vertex, cache, other)) found = other;
   }
-  return found && (sharp == 1 || (smooth_at(edge, vertex) && smooth_at(found, vertex))) ? found : nullptr;
+  if (!found) return nullptr;
+  auto const is_passed = [&](COEDGE const* coedge) { return only_touches(coedge->edge(), vertex, edge, found); };
+  bool const is_alone = sharp == 1 || sharp - std::ranges::count_if(fan, is_passed) == 1;
+  return is_alone || (smooth_at(edge, vertex) && smooth_at(found, vertex)) ? found : nullptr;
 }
 
 void seed_blend_seq(ENTITY* start, bool blends_set, ENTITY_LIST& list) {
@@ -203,10 +208,21 @@ bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache
   return same_dir(*cache.direction, leaving, std::max(*cache.curvature, curvature_at(other, vertex)));
 }
 
+bool only_touches(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next) {
+  QELunit_vector const direction = direction_leaving(edge, vertex), onwards = direction_leaving(next, vertex);
+  return feet_go_on_past_edges_that_touch_them() && biparallel(direction, onwards) &&
+         antiparallel(onwards, direction_leaving(foot, vertex)) && blend_edge_convexity(edge) == convex_edge_class &&
+         blend_edge_convexity(foot) == concave_edge_class && blend_edge_convexity(next) == concave_edge_class;
+}
+
 bool touches_sequence(EDGE const* edge, blend_seq const& sequence) {
-  auto const ends_at = [&](VERTEX const* vertex) { return edge->start() == vertex || edge->end() == vertex; };
   return std::ranges::any_of(sequence.edges(), [&](blend_edge const* member) {
-    return ends_at(member->edge->start()) || ends_at(member->edge->end());
+    return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+      VERTEX const* const vertex = member->vertex(end);
+      blend_edge const* const next = member->neighbour(end);
+      return (vertex == edge->start() || vertex == edge->end()) &&
+             !(next && only_touches(edge, vertex, member->edge, next->edge));
+    });
   });
 }
 
