@@ -61,6 +61,9 @@ class solid_classifier {
   box_tree tree_;
 };
 
+// Whether a closed shell has its material outside. Costs a fraction of its volume, which answers where the rays don't.
+bool faces_inwards(SHELL const* shell);
+
 enum loop_type {
   loop_unknown = 0,
   loop_periphery = 1,

@@ -11,6 +11,7 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/plane_region.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
@@ -189,6 +190,17 @@ point_containment solid_classifier::look_towards(QELposition const& position, QE
 
 point_containment point_in_body(QELposition const& position, BODY const* body) {
   return solid_classifier(faces_of(body)).classify(position);
+}
+
+bool faces_inwards(SHELL const* shell) {
+  constexpr double rough_accuracy = 1e-4;
+  QELbox const box = get_shell_box(shell);
+  QELposition const beyond(box.mid().x(), box.mid().y(), box.high().z() + 0.1 * box.diagonal());
+  switch (solid_classifier(faces_of(shell)).classify(beyond)) {
+    case point_inside: return true;
+    case point_outside: return false;
+    default: return !(shell_volume(shell, rough_accuracy) > 0.0);
+  }
 }
 
 loop_type get_loop_type(LOOP const* loop) {

@@ -5,8 +5,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/face_clashes.hpp"
-#include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/src/fault_log.hpp"
 
 namespace qel {
@@ -85,15 +85,13 @@ void check_stranded_shells(BODY const* body, body_part const& part, fault_log& l
 
 // Where whole faces have gone, what is left may be what should have been cut away, seen from outside.
 void check_turned_shells(body_part const& part, fault_log& log) {
-  constexpr double rough_accuracy = 1e-4;
   if (std::ranges::none_of(entities_lost_in_board(), [](ENTITY const* entity) { return is_FACE(entity); })) return;
   ENTITY_LIST shells;
   for (FACE const* face : part.faces.array<FACE>()) {
     if (face->sides() == single_sided && !face->shell()->lump()->shell()->next()) shells.add(face->shell());
   }
   for (SHELL const* shell : shells.array<SHELL>()) {
-    if (!(shell_volume(shell, rough_accuracy) > 0.0))
-      log.add(fault_kind::shell_orientation, shell->lump(), "is inside out");
+    if (faces_inwards(shell)) log.add(fault_kind::shell_orientation, shell->lump(), "is inside out");
   }
 }
 
