@@ -4,7 +4,8 @@
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
-#include "kernel/geometry/surface.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -94,13 +95,30 @@ void collapse_if_negligible(COEDGE* cross_coedge, ATTRIB_CONST_ROUND* round) {
                 new TVERTEX(new APOINT(tip->position()), tolerance_margin * std::max(gap, tip->get_tolerance())));
 }
 
+// The springs of a round between planes are lines that go on beyond the apex, where there is no ball.
+void end_at_apex(EDGE const& edge, support_face& left, support_face& right, cone const& blend_surface) {
+  if (blend_surface.cylinder()) return;
+  QELposition const apex = blend_surface.get_apex();
+  bool const starts_there = same_point(apex, edge.start_pos());
+  if (!starts_there && !same_point(apex, edge.end_pos())) return;
+  QELposition const other_end = starts_there ? edge.end_pos() : edge.start_pos();
+  for (support_face* support : {&left, &right}) {
+    curve const* const spring = support->point_curve->cur();
+    if (!spring || !is_straight(spring)) continue;
+    double const t = spring->foot_param(apex);
+    snap_to_pointy_end(*support, apex, t, t > spring->foot_param(other_end));
+  }
+}
+
 }  // namespace
 
 void clean_up_pointy_end_intercepts(EDGE const* edge, support_face* left, support_face* right,
                                     ffblend_geom const* geom) {
-  // Only on a spline is v the parameter of the springs.
+  if (!edge) return;
   surface const& blend_surface = *geom->blend_surf;
-  if (!edge || !blend_surface.parametric() || blend_surface.closed_v()) return;
+  if (SUR_is_cone(blend_surface)) return end_at_apex(*edge, *left, *right, as<cone>(blend_surface));
+  // Only on a spline is v the parameter of the springs.
+  if (!blend_surface.parametric() || blend_surface.closed_v()) return;
   for (QELposition const& tip : {edge->start_pos(), edge->end_pos()}) {
     surface_foot const foot = blend_surface.find_foot(tip);
     if (!same_point(foot.point, tip)) continue;
