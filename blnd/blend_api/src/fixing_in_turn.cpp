@@ -57,12 +57,14 @@ void find_sequence(ENTITY* entity, ENTITY_LIST& sequence, ENTITY_LIST const& ask
 }
 
 // Whether two blends alone meet there, on faces of their own. There is nothing to mitre, and either ends at the vertex.
-// Faces that go over into each other smoothly count as one.
+// Faces that go over into each other smoothly count as one. Two fillets do not meet either where a rim touches them.
 bool only_touch_at(VERTEX const* vertex, ENTITY_LIST const& asked) {
   std::vector<EDGE*> around = edges_around(vertex);
-  if (std::ranges::any_of(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); })) return false;
+  bool const any_smooth = std::ranges::any_of(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
   std::erase_if(around, [&](EDGE* edge) { return !asked.contains(edge); });
   if (around.size() != 2 || asked.contains(vertex)) return false;
+  if (touches_rim(around.front(), vertex)) return true;
+  if (any_smooth) return false;
   std::vector<FACE*> const faces = faces_of(around.front());
   return std::ranges::none_of(faces_of(around.back()), [&](FACE* face) { return std::ranges::count(faces, face) > 0; });
 }
@@ -109,6 +111,11 @@ bool would_cross(EDGE const* first, EDGE const* second, double reach) {
   std::vector<FACE*> const faces = faces_of(first);
   auto const is_between = [&](FACE* face) { return std::ranges::count(faces, face) > 0; };
   return std::ranges::any_of(faces_of(second), is_between) && !plainly_further_apart(first, second, reach - QELresabs);
+}
+
+bool have_common_end(EDGE const* first, EDGE const* second) {
+  return std::ranges::any_of(vertices_of(first),
+                             [&](VERTEX const* end) { return end == second->start() || end == second->end(); });
 }
 
 struct progress {
@@ -657,7 +664,8 @@ bool has_crossing_parts(ENTITY_LIST const& entities) {
   for (int i = 0; i < std::ssize(edges); ++i) {
     ENTITY_LIST part;
     for (int const j : tree.overlapping(regions[i])) {
-      if (j <= i || !would_cross(edges[i], edges[j], reaches[i] + reaches[j])) continue;
+      if (j <= i || have_common_end(edges[i], edges[j]) || !would_cross(edges[i], edges[j], reaches[i] + reaches[j]))
+        continue;
       if (part.empty()) find_joined_part(edges[i], part, entities);
       if (!part.contains(edges[j])) return true;
     }
