@@ -24,6 +24,7 @@ class exact_fixes : public counted_scope<exact_fixes> {
   static bool hold_back(failed_runs const& tried);
   // How often that was so.
   static long held_back() { return held_back_; }
+  static void hold_back_again(long times) { held_back_ += times; }
 
  private:
   static inline long held_back_ = 0;

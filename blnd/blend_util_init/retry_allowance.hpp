@@ -54,6 +54,20 @@ class retry_allowance {
     long outer_points_ = spent_points, outer_slices_ = spent_slices;
   };
 
+  struct cost {
+    long points, slices, refusals;
+    cost operator-(cost const& earlier) const {
+      return {points - earlier.points, slices - earlier.slices, refusals - earlier.refusals};
+    }
+  };
+  // Since the program started. What is known to cost as much again may be spent without being done.
+  static cost spent_so_far() { return {all_points(), all_slices(), refusals()}; }
+  static void spend(cost const& again) {
+    forgiven_points -= again.points;
+    forgiven_slices -= again.slices;
+    forgiven_refusals -= again.refusals;
+  }
+
   // Whether so little has been done since this was made that more of it is worth a try, if the caller allows any.
   bool left() const {
     return may_retry() && !single_try::any() && refusals() == refusals_before_ && points() < most_points &&

@@ -1,6 +1,8 @@
 // What a run of the stages tells of itself, for the choice of what to try if it fails.
 #pragma once
 
+#include <functional>
+
 #include "kernel/base/errors.hpp"
 #include "kernel/model/api_frame.hpp"
 
@@ -41,6 +43,10 @@ struct run_record {
 
 // Undoes the step if it fails.
 run_record record_run(api_step step);
+
+// The same for a step that raises nothing, and undoes what it has to. `result` is left as it is.
+run_record record_findings(std::function<void()> const& step);
+void note_findings_of(run_record const& run);
 
 // For the stages, which need not know whether anyone keeps a record. A run tells also what the runs within it found.
 void note_in_record(bool run_record::*finding);

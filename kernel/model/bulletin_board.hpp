@@ -5,6 +5,7 @@
 // Most code wants bulletin_block() of api_frame.hpp.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 namespace qel {
@@ -28,6 +29,8 @@ class bulletin_board {
 };
 
 int open_board_count();
+// Changes when the outermost board closes.
+std::uint64_t operation_under_way();
 
 // Lets a higher layer drop what it remembers of a lost entity, just before that is freed. The hook must not allocate.
 void set_entity_freed_hook(void (*hook)(ENTITY const* entity));

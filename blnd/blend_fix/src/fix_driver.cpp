@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_fix/resolutions.hpp"
+#include "blnd/blend_fix/src/failed_fixes.hpp"
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
@@ -395,8 +396,12 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
   if (no_retry || !may_retry()) {
     fix_blends_internal(work, stage, pre_process, QELresabs);
   } else {
-    one_fix request(work, stage, pre_process);
-    check_outcome(try_ways(ways_to_fix, request));
+    check_outcome(run_unless_it_has_failed(work, pre_process, stage, [&](bool& exhausted) {
+      one_fix request(work, stage, pre_process);
+      outcome const made = try_ways(ways_to_fix, request);
+      exhausted = !request.tried.allowance.left();
+      return made;
+    }));
   }
   if (limit.reached()) sys_error(VRBLN_BAD_SLICE);
 }

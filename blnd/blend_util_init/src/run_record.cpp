@@ -11,10 +11,7 @@ class recording {
   explicit recording(run_record& record) : record_(record) { current = &record; }
   ~recording() {
     current = outer_;
-    for (auto const finding : {&run_record::limits_hit, &run_record::mitres_missed, &run_record::edges_used_up,
-                               &run_record::made_in_parts, &run_record::edge_followed}) {
-      if (record_.*finding) note_in_record(finding);
-    }
+    note_findings_of(record_);
   }
   recording(recording const&) = delete;
   recording& operator=(recording const&) = delete;
@@ -31,6 +28,20 @@ run_record record_run(api_step step) {
   recording const noted(made);
   made.result = bulletin_block(step);
   return made;
+}
+
+run_record record_findings(std::function<void()> const& step) {
+  run_record made;
+  recording const noted(made);
+  step();
+  return made;
+}
+
+void note_findings_of(run_record const& run) {
+  for (auto const finding : {&run_record::limits_hit, &run_record::mitres_missed, &run_record::edges_used_up,
+                             &run_record::made_in_parts, &run_record::edge_followed}) {
+    if (run.*finding) note_in_record(finding);
+  }
 }
 
 void note_in_record(bool run_record::*finding) {

@@ -453,6 +453,8 @@ void bulletin_board::roll_back() {
 
 void set_entity_freed_hook(void (*hook)(ENTITY const*)) { entity_freed_hook = hook; }
 
+std::uint64_t operation_under_way() { return operation_counter; }
+
 int open_board_count() { return static_cast<int>(boards.size()); }
 
 std::vector<ENTITY*> entities_changed_in_board() {

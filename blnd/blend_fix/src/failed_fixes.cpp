@@ -1,0 +1,170 @@
+#include "blnd/blend_fix/src/failed_fixes.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_fix/resolutions.hpp"
+#include "blnd/blend_stage1/far_corner_rests.hpp"
+#include "blnd/blend_stage1/far_edge_chains.hpp"
+#include "blnd/blend_stage1/ridge_caps.hpp"
+#include "blnd/blend_stage1_geom/widening_limits.hpp"
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
+#include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
+#include "kernel/base/options.hpp"
+#include "kernel/base/tolerances.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+// To write down a large body takes longer than most fixes of it. So there is a limit to what an operation may spend on
+// that, in characters.
+constexpr std::size_t most_text = 1 << 22;
+
+struct failed_fix {
+  std::size_t request = 0;           // what was asked for, and how it was to be made; 0 if that is not worked out yet
+  std::optional<std::size_t> model;  // in which body
+  outcome result;
+  run_record findings;
+  retry_allowance::cost cost{};
+  int stage = 0;
+  long held_back = 0;
+  bool followed_on = false;
+};
+
+std::vector<failed_fix> failures;
+std::uint64_t operation_of_failures = 0;
+std::size_t text_written = 0;
+
+class text_of_values {
+ public:
+  template <class Value>
+  void add(Value const& value) {
+    static_assert(std::is_trivially_copyable_v<Value>);
+    text_.append(reinterpret_cast<char const*>(&value), sizeof value);
+  }
+  void add(std::string_view text) { text_.append(text).push_back('\0'); }
+  std::size_t hash() const { return std::hash<std::string>()(text_); }
+
+ private:
+  std::string text_;
+};
+
+// All that a fix goes by, but for the body.
+std::size_t request_of(ENTITY_LIST const& ents, bool pre_process) {
+  text_of_values text;
+  for (bool const choice :
+       {pre_process, retry_allowance::single_try::any(), exact_fixes::any(), far_corner_rests::forbidden(),
+        far_edge_chains::forbidden(), ridge_caps::forbidden(), far_edge_follow_ons::forbidden(),
+        open_end_follow_ons::forbidden(), widening_limits::relaxation::any(), used_up_stops_kept::any(),
+        cap_region::confinement::any()}) {
+    text.add(choice);
+  }
+  for (double const tolerance : {QELresabs, QELresfit, QELresnor, QELresmch}) text.add(tolerance);
+  text.add(GET_ALGORITHMIC_VERSION());
+  for (option_header const* option : all_options()) {
+    text.add(option->count());
+    text.add(option->value());
+    text.add(std::string_view(option->string()));
+  }
+  for (ENTITY const* entity : ents) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    VERTEX const* const vertex = entity_cast<VERTEX>(entity);
+    QELposition const place = edge && edge->geometry() ? edge_mid_pos(edge)
+                              : vertex                 ? vertex->position()
+                                                       : QELposition();
+    text.add(vertex != nullptr);
+    for (double const coordinate : {place.x(), place.y(), place.z()}) text.add(coordinate);
+  }
+  return text.hash();
+}
+
+// Marks are told from older and younger faces.
+std::optional<std::size_t> model_of(ENTITY_LIST const& ents) {
+  ENTITY const* const first = ents.first();
+  BODY const* const body = get_owning_body(first);
+  if (!body || text_written >= most_text) return std::nullopt;
+  std::string text = save_to_string(body);
+  text_written += text.size();
+  std::vector<FACE*> const faces = faces_of(body);
+  for (ENTITY const* entity : ents) {
+    ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(entity);
+    if (!mark) continue;
+    text += std::to_string(
+        std::ranges::count_if(faces, [&](FACE const* face) { return face->serial_number() < mark->serial_number(); }));
+    text.push_back(' ');
+  }
+  return std::hash<std::string>()(text);
+}
+
+void forget_earlier_operations() {
+  std::uint64_t const operation = operation_under_way();
+  if (operation == operation_of_failures) return;
+  operation_of_failures = operation;
+  failures.clear();
+  text_written = 0;
+}
+
+outcome recall(failed_fix const& known, int& stage) {
+  QEL_TRACE(blending_module_header, 10, "\na fix that has failed before: %s", known.result.message());
+  retry_allowance::spend(known.cost);
+  exact_fixes::hold_back_again(known.held_back);
+  if (known.followed_on) open_end_follow_ons::note_one();
+  note_findings_of(known.findings);
+  stage = known.stage;
+  return known.result;
+}
+
+}  // namespace
+
+outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int& stage, fix_to_remember const& fix) {
+  forget_earlier_operations();
+  failed_fix latest;
+  if (!failures.empty()) {
+    latest.request = request_of(ents, pre_process);
+    if (std::ranges::count(failures, latest.request, &failed_fix::request) > 0) latest.model = model_of(ents);
+    if (latest.model) {
+      auto const known = std::ranges::find_if(failures, [&](failed_fix const& each) {
+        return each.request == latest.request && each.model == latest.model;
+      });
+      if (known != failures.end()) return recall(*known, stage);
+    }
+  }
+
+  retry_allowance::cost const before = retry_allowance::spent_so_far();
+  long const held_back_before = exact_fixes::held_back();
+  bool const followed_on_before = open_end_follow_ons::any_made();
+  bool exhausted = false;
+  latest.findings = record_findings([&] { latest.result = fix(exhausted); });
+  latest.followed_on = open_end_follow_ons::any_made();
+  if (followed_on_before || latest.followed_on) open_end_follow_ons::note_one();
+  if (latest.result.ok() || exhausted || open_board_count() == 0) return latest.result;
+
+  if (latest.request == 0) latest.request = request_of(ents, pre_process);
+  if (!latest.model) latest.model = model_of(ents);
+  if (!latest.model) return latest.result;
+  latest.cost = retry_allowance::spent_so_far() - before;
+  latest.held_back = exact_fixes::held_back() - held_back_before;
+  latest.stage = stage;
+  failures.push_back(latest);
+  return latest.result;
+}
+
+}  // namespace qel
