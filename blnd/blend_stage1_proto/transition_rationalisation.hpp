@@ -12,6 +12,7 @@ struct cross_transition {
   entering_and_leaving<bl_ent_list*> options = {};  // Taken by the two contacts.
   COEDGE* mate = nullptr;                           // Of the sheet, on which the cross curve lies.
   FACE* face = nullptr;                             // Of the body, in which it lies.
+  blend_int* stop = nullptr;                        // Is to be marked, for the next blend to stop there.
 };
 
 // Nothing when there is to be no cross curve. The options must have been sorted; the sheet may be null.

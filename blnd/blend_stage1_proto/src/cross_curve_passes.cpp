@@ -215,6 +215,7 @@ class cross_curve_pass : cap_rf {
                     shown(bl_debug_bl_ent_list, transition->options.entering, 1),
                     shown(bl_debug_bl_ent_list, transition->options.leaving, 1));
     show(corners, "making_cross_curve");
+    if (transition->stop) transition->stop->set_marker(blend_int_marker::marked);
 
     auto const& [to, from] = corners;
     COEDGE* opposite = nullptr;

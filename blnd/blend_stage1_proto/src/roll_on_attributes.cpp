@@ -213,6 +213,7 @@ class open_cross_curve {
   }
 
   bool ends_beside_own_edge() const {
+    if (marked_ && edge_before_ == edge_ && edge_after_ == edge_ && condition_ == bl_end_open) return true;
     if (!(edge_before_ == edge_ && !edge_after_) && !(edge_after_ == edge_ && !edge_before_)) return false;
     bool const at_end = edge_before_ ? before_->sense() != edge_->sense : after_->sense() == edge_->sense;
     if (edge_->start_cond(at_end) != bl_end_open) return false;

@@ -120,6 +120,8 @@ class transition_table : cap_rf {
         return cross_curve("[case 6.1] one side caps, where the next edge's blend begins",
                            taking(b_[side].options, side));
       }
+      if (b_[side].rolls_on() && b_[opposite(side)].caps() && cap_falls_short(opposite(side)))
+        return roll_on_beside_short_cap(side);
     }
     if (b_.entering.options && b_.leaving.options) return no_cross_curve("[case 6a] one side caps");
     return no_cross_curve("WARNING: this case not yet implemented");
@@ -181,6 +183,23 @@ class transition_table : cap_rf {
              blend_edge *own = nullptr, *neighbour = nullptr;
              return spring && spring->seq_coed(end_ahead(side), sequence, own, neighbour) && neighbour;
            });
+  }
+
+  // Whether the face that is to cap an open end stops before it comes to the blended edge, as a floor does with a
+  // rounded rim. The next face then leads on past this section, where the ball has another support.
+  bool cap_falls_short(contact_side side) const {
+    bl_ent_list const* const cap = b_[side].options;
+    auto const* const crossed = entity_cast<COEDGE>(cap->entity);
+    if (end_ != bl_end_open || !edge || !crossed || cap->kind != bl_option_non_univex) return false;
+    return std::ranges::none_of(vertices_of(crossed->edge()), [&](VERTEX const* vertex) {
+      return vertex == edge->edge->start() || vertex == edge->edge->end();
+    });
+  }
+
+  decision roll_on_beside_short_cap(contact_side side) const {
+    cross_transition transition = taking(b_[side].options, side);
+    transition.stop = b_[opposite(side)].contact;
+    return cross_curve("[case 6.2] one side caps, but with a face that falls short", transition);
   }
 
   COEDGE* mate_on_sheet() const {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
@@ -68,16 +69,18 @@ struct face_corner {
 };
 
 // The half that holds the curve; the corner itself if it has been parted in another way, or if a part of the cap runs
-// on along the boundary.
-face_corner half_towards(face_corner const& corner, departure const& inwards) {
+// on along the boundary. But it may run on along a `cross_curve`, beyond which the next blend begins.
+face_corner half_towards(face_corner const& corner, departure const& inwards, COEDGE const* cross_curve) {
   COEDGE* const cut = corner.entering->next();
   COEDGE* const back = corner.leaving->previous();
   if (cut->edge() != back->edge() || cut->sense() == back->sense()) return corner;
+  face_corner const before{corner.entering, cut}, after{back, corner.leaving};
   for (departure const& side : {departure::at_start_of(corner.leaving), departure::back_from_end_of(corner.entering)}) {
-    if (inwards.runs_along(side) || departure::at_start_of(cut).runs_along(side)) return corner;
+    if (departure::at_start_of(cut).runs_along(side)) return corner;
+    if (inwards.runs_along(side))
+      return cross_curve == corner.entering ? before : cross_curve == corner.leaving ? after : corner;
   }
-  face_corner const before{corner.entering, cut};
-  return before.holds(inwards) ? before : face_corner{back, corner.leaving};
+  return before.holds(inwards) ? before : after;
 }
 
 // Stitches one coedge of a cap into the face of the sheet on which it lies.
@@ -92,13 +95,16 @@ class coedge_stitch {
         concave_(concave) {}
 
   void choose_corners() {
+    COEDGE const* const coincident = info_->coi_coedge();
+    bool const on_cross_curve = segment_kinds::is_cross_edge(find_seg_attrib(coincident));
     for (blend_end const end : {at_start, at_end}) {
       face_face_int* const crossing = info_->ffi(end);
       if (!crossing || !crossing->entering || !crossing->leaving || outside(end)) continue;
       face_corner const corner{crossing->entering, crossing->leaving};
       if (corner.is_whole()) continue;
-      face_corner const half = half_towards(
-          corner, end == at_start ? departure::at_start_of(coedge_) : departure::back_from_end_of(coedge_));
+      face_corner const half =
+          half_towards(corner, end == at_start ? departure::at_start_of(coedge_) : departure::back_from_end_of(coedge_),
+                       on_cross_curve ? coincident : nullptr);
       crossing->entering = half.entering;
       crossing->leaving = half.leaving;
     }
@@ -264,6 +270,7 @@ class coedge_stitch {
       ring[i]->set_sense(!ring[i - 1]->sense());
     }
     set_partner_ring(kept_edge, ring);
+    kept_edge->set_convexity(edge_cvty_unknown);  // Two blends may have met smoothly there.
     kept_side->set_geometry(boundary->geometry());
     boundary->set_edge(edge_);
     boundary->set_sense(!sliver_side->sense());
@@ -282,7 +289,13 @@ class coedge_stitch {
 
     FACE* const sliver = sliver_side->face();
     for (int i = along_.lookup(coedge_) + 1; i < along_.count(); ++i) {
-      if (cap_face_of(along_[i]) == sliver) find_cap_att(along_[i])->set_face(kept_side->face());
+      ATT_CAP_INFO* const later = find_cap_att(along_[i]);
+      if (later->face() == sliver) later->set_face(kept_side->face());
+      for (blend_end const end : {at_start, at_end}) {
+        face_face_int* const crossing = later->ffi(end);
+        if (crossing && crossing->entering == boundary) crossing->entering = kept_side;
+        if (crossing && crossing->leaving == boundary) crossing->leaving = kept_side;
+      }
     }
     delete_face(sliver);
   }

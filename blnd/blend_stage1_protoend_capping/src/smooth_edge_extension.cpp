@@ -28,6 +28,15 @@ std::vector<COEDGE*> springs_of(FACE const* face) {
   return springs;
 }
 
+// The face of the open end that was made for an edge. Where the ball has just rolled on, another comes first.
+FACE const* face_made_for_edge(cap_open_faces const& open) {
+  for (int i = 0; FACE const* const face = open.face(i); ++i) {
+    ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(face);
+    if (!marker || is_ATTRIB_FFBLEND(marker->imp_blend())) return face;
+  }
+  return nullptr;
+}
+
 bool doubles_back(COEDGE const* smooth, COEDGE const* other, blend_end end) {
   auto const direction = [end](COEDGE const* coedge) {
     return end == at_start ? coedge_start_dir(coedge) : coedge_end_dir(coedge);
@@ -75,10 +84,8 @@ bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state co
   smooth = following = nullptr;
   if (state->type() != int_state_on_blank || !crossing->at_vertex()) return false;
   cap_info const& info = *state->info();
-  FACE const* const blend_face = info.open_faces->face(0);
-  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(blend_face);
-  if (marker && !is_ATTRIB_FFBLEND(marker->imp_blend())) return false;
-  if (springs_of(blend_face).size() < 2) return false;
+  FACE const* const blend_face = face_made_for_edge(*info.open_faces);
+  if (!blend_face || springs_of(blend_face).size() < 2) return false;
 
   COEDGE* const start = info.end == at_start ? crossing->leaving : crossing->entering;
   auto const turn = [&](COEDGE const* from) {
@@ -106,7 +113,7 @@ std::unique_ptr<curve> cap_extend_smooth_edge(EDGE const* edge, cap_direction di
 
 bool cap_find_closestpt_on_tool(cap_info const* info, curve const& path, cap_direction direction,
                                 QELposition const& from, QELposition& reached) {
-  FACE const* const blend_face = info->open_faces->face(0);
+  FACE const* const blend_face = face_made_for_edge(*info->open_faces);
   curve_surf_list const hits = int_cur_sur(path, blend_face->geometry()->equation());
   if (!hits) return false;
 

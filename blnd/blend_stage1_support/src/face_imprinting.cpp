@@ -102,6 +102,10 @@ bool cancel_out(face_face_int const& a, face_face_int const& b) {
 void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
   face_face_int& first = kept.ffi();
   face_face_int second = other.ffi();
+  if (!first.entering && !first.leaving) {
+    first = second;
+    return;
+  }
   if (first.inside_edge()) {
     // They come in no particular order, but the spring leaves by one side before it enters by the other.
     if (first.before == cont_out && second.after == cont_out) std::swap(first, second);
