@@ -278,7 +278,13 @@ void carry_rounds_along(ENTITY_LIST edges, ENTITY_LIST& sequence) {
   if (!spread_radii(radii, chain.closed)) return;
   for (edge_chain::link const& link : chain.links) calibrate_anew(link);
   for (std::size_t k = 0; k < radii.size(); ++k) {
-    if (!find<ATTRIB_BLEND>(chain.links[k].edge)) set_round(chain.links[k], radii[k]);
+    if (find<ATTRIB_BLEND>(chain.links[k].edge)) continue;
+    // A blend that has faded out to nothing does not go on.
+    if (std::max(radii[k].in, radii[k].out) < QELresabs) {
+      sequence.remove(chain.links[k].edge);
+    } else {
+      set_round(chain.links[k], radii[k]);
+    }
   }
 }
 
