@@ -167,11 +167,56 @@ std::optional<flat_wall> wall_beyond(VERTEX const* vertex, EDGE const* arc) {
   return flat_wall{vertex->position(), is_convex ? out : -out, onwards};
 }
 
+// A part of a ring: how far it goes about the axis, from which direction on.
+struct ring_part {
+  QELunit_vector start;
+  double angle;
+
+  bool is_whole() const { return angle > 2.0 * QEL_PI - QELresnor; }
+  QELunit_vector end(QELunit_vector const& axis) const {
+    return normalise(std::cos(angle) * start + std::sin(angle) * cross(axis, start));
+  }
+};
+
+ring_part all_round(disc_rim const& rim) { return {any_perpendicular(rim.axis), 2.0 * QEL_PI}; }
+
+double angle_about(QELunit_vector const& axis, QELvector const& from, QELvector const& to) {
+  double const angle = std::atan2(triple_product(axis, from, to), dot(from, to));
+  return angle < QELresnor ? angle + 2.0 * QEL_PI : angle;
+}
+
 struct rim_among_discs {
   disc_rim own;
   bool is_convex;
   std::vector<disc_rim> others;
   std::vector<flat_wall> walls;
+  std::vector<ring_part> parts;  // Those that the blended arcs take.
+
+  // Behind another disc the ring goes on, from either side, up to the plane through both axes.
+  void add_arc(EDGE const* arc, start_and_end<std::optional<disc_rim>> const& beyond) {
+    if (!beyond.start || !beyond.end) return add_part(all_round(own));
+    QELvector one = beyond.start->centre - own.centre, other = beyond.end->centre - own.centre;
+    if (angle_about(own.axis, one, arc->mid_pos() - own.centre) > angle_about(own.axis, one, other))
+      std::swap(one, other);
+    add_part({normalise(one), angle_about(own.axis, one, other)});
+  }
+
+  bool is_whole() const { return !parts.empty() && parts.front().is_whole(); }
+
+  void add_part(ring_part part) {
+    if (is_whole()) return;
+    if (part.is_whole()) parts.clear();
+    auto const goes_on = [&](ring_part const& from, ring_part const& to) {
+      return parallel(from.end(own.axis), to.start, QELresnor);
+    };
+    auto const joins = [&](ring_part const& each) { return goes_on(each, part) || goes_on(part, each); };
+    for (auto next = parts.begin(); (next = std::ranges::find_if(parts, joins)) != parts.end();) {
+      if (goes_on(*next, part)) part.start = next->start;
+      part.angle = std::min(part.angle + next->angle, 2.0 * QEL_PI);
+      parts.erase(next);
+    }
+    parts.push_back(part);
+  }
 
   void add_wall(flat_wall const& wall) {
     auto const is_same = [&](flat_wall const& known) {
@@ -214,6 +259,12 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
     auto const [inner, outer] = std::minmax(rim.own.on_flat.a, rim.own.radius);
     return nearest > outer - QELresabs || farthest < inner + QELresabs;
   };
+  auto const ends_earlier_part = [&](EDGE const* each) {
+    return is_linear_edge(each) && std::ranges::any_of(rim.others, [&](disc_rim const& other) {
+             QELvector const between = other.centre - rim.own.centre;
+             return biparallel(edge_mid_dir(each), between) && biparallel(each->mid_pos() - rim.own.centre, between);
+           });
+  };
   auto const is_off_wall = [&](EDGE const* each) {
     double const reach = rim.own.on_wall.b - QELresabs;
     return std::ranges::all_of(
@@ -235,7 +286,8 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
   };
   return std::ranges::all_of(coedges_of(side_on(edge, is_plane)->face()),
                              [&](COEDGE const* each) {
-                               return is_rim(each->edge()) || is_hole(each->edge()) || is_off_flat(each->edge());
+                               return is_rim(each->edge()) || is_hole(each->edge()) || is_off_flat(each->edge()) ||
+                                      ends_earlier_part(each->edge());
                              }) &&
          std::ranges::all_of(coedges_of(side_on(edge, is_cylinder)->face()), [&](COEDGE const* each) {
            EDGE const* const beside = each->edge();
@@ -246,16 +298,21 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
 std::optional<rim_among_discs> find_discs_round(EDGE const* edge) {
   std::optional<disc_rim> const own = rim_of(edge);
   if (!own) return std::nullopt;
-  rim_among_discs found{*own, blend_edge_convexity(edge) == convex_edge_class, {}, {}};
+  rim_among_discs found{*own, blend_edge_convexity(edge) == convex_edge_class, {}, {}, {}};
   for (COEDGE const* upright : coedges_of(side_on(edge, is_cylinder)->face())) {
     if (auto const other = blended_disc_at(upright, *own, found.is_convex)) add_new(found.others, *other);
   }
-  for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+  start_and_end<std::optional<disc_rim>> at;
+  for (blend_end const end : {at_start, at_end}) {
     if (edge->start() == edge->end()) break;
-    bool const ends_at_blend = std::ranges::any_of(found.others, [&](disc_rim const& other) {
+    VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+    auto const blended = std::ranges::find_if(found.others, [&](disc_rim const& other) {
       return std::fabs(distance(vertex->position(), other.centre) - other.on_flat.a) < QELresabs;
     });
-    if (ends_at_blend) continue;
+    if (blended != found.others.end()) {
+      at[end] = *blended;
+      continue;
+    }
     if (std::optional<flat_wall> const wall = wall_beyond(vertex, edge)) {
       found.add_wall(*wall);
       continue;
@@ -264,7 +321,9 @@ std::optional<rim_among_discs> find_discs_round(EDGE const* edge) {
     // What only touches the rim, such as a hole flush with the end of a shaft, has merely divided it.
     if (!beyond || are_same(*beyond, *own)) return std::nullopt;
     add_new(found.others, *beyond);
+    at[end] = beyond;
   }
+  found.add_arc(edge, at);
   return found;
 }
 
@@ -313,6 +372,7 @@ std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
     } else {
       for (disc_rim const& other : arc.others) add_new(known->others, other);
       for (flat_wall const& wall : arc.walls) known->add_wall(wall);
+      for (ring_part const& part : arc.parts) known->add_part(part);
     }
   }
   if (!std::ranges::all_of(rims, have_walls_of_one_thing)) return {};
@@ -333,7 +393,7 @@ profile section_of(disc_rim const& rim) {
   return outline;
 }
 
-BODY* turn(disc_rim const& rim, profile outline, BODY const* body) {
+BODY* turn(disc_rim const& rim, profile outline, ring_part const& part, BODY const* body) {
   double area = 0.0;
   for (std::size_t i = 0; i < outline.size(); ++i) {
     profile_point const &from = outline[i].at, &to = outline[(i + 1) % outline.size()].at;
@@ -344,17 +404,24 @@ BODY* turn(disc_rim const& rim, profile outline, BODY const* body) {
     // An arc leaves the corner before it.
     for (std::size_t i = 0; i + 1 < outline.size(); ++i) std::swap(outline[i].via, outline[i + 1].via);
   }
-  BODY* const turned = make_revolved(outline, 2.0 * QEL_PI);
-  QELunit_vector const across = any_perpendicular(rim.axis);
-  move_body(turned, coordinate_transf(rim.centre, across, cross(rim.axis, across)));
+  BODY* const turned = make_revolved(outline, part.angle);
+  move_body(turned, coordinate_transf(rim.centre, part.start, cross(rim.axis, part.start)));
   place_like(turned, body);
   return turned;
 }
 
-BODY* make_ring(disc_rim const& rim, BODY const* body) {
+BODY* make_ring(disc_rim const& rim, ring_part const& part, BODY const* body) {
   profile outline = section_of(rim);
   outline.push_back({{rim.radius, 0.0}});
-  return turn(rim, outline, body);
+  return turn(rim, outline, part, body);
+}
+
+BODY* make_ring(rim_among_discs const& rim, BODY const* body) {
+  BODY* const ring = make_ring(rim.own, rim.parts.front(), body);
+  for (std::size_t i = 1; i < rim.parts.size(); ++i) {
+    check_outcome(api_unite(make_ring(rim.own, rim.parts[i], body), ring));
+  }
+  return ring;
 }
 
 // What is left of the disc, or of all that surrounds a hole, as far as the ring of another may reach. It goes on beyond
@@ -366,7 +433,7 @@ BODY* make_rest(disc_rim const& rim, double reach, double depth, BODY const* bod
   outline.push_back({{far, -depth}});
   outline.push_back({{far, 2.0 * depth}});
   outline.push_back({{rim.radius, 2.0 * depth}});
-  return turn(rim, outline, body);
+  return turn(rim, outline, all_round(rim), body);
 }
 
 // All that lies behind such a plane where the ring comes.
@@ -444,8 +511,8 @@ void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<vo
   for (neck const& each : necks) {
     // Beyond a single notch, as at the end of two slots side by side, the discs are open to each other.
     if (each.notches < 2) continue;
-    BODY* const both = make_ring(each.one, body);
-    check_outcome(api_intersect(make_ring(each.other, body), both));
+    BODY* const both = make_ring(each.one, all_round(each.one), body);
+    check_outcome(api_intersect(make_ring(each.other, all_round(each.other), body), both));
     both->lump() ? check_outcome(each.is_convex ? api_subtract(both, body) : api_unite(both, body)) : delete_body(both);
   }
 }
@@ -455,16 +522,20 @@ void blend_disc_rims(BODY* body, ENTITY_LIST const& blended) {
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   std::vector<disc_rim> cut;
   for (rim_among_discs const& rim : rims) {
-    BODY* const ring = make_ring(rim.own, body);
+    BODY* const ring = make_ring(rim, body);
     if (!rim.walls.empty()) check_outcome(api_subtract(make_kept(rim, body), ring));
     for (disc_rim other : rim.others) {
       if (!ring->lump()) break;
       // What both rings take away went with the first.
       bool const is_cut = std::ranges::any_of(cut, [&](disc_rim const& each) { return are_same(each, other); });
-      if (is_cut) other.on_flat = other.on_wall = {other.radius, 0.0};
+      auto const blended = std::ranges::find_if(
+          rims, [&](rim_among_discs const& each) { return !is_cut && are_same(each.own, other) && !each.is_whole(); });
       double const reach = 2.0 * (rim.own.radius + distance(rim.own.centre, other.centre));
       double const depth = rim.own.on_wall.b + other.on_wall.b;
-      check_outcome(api_subtract(make_rest(other, reach, depth, body), ring));
+      if (is_cut || blended != rims.end()) other.on_flat = other.on_wall = {other.radius, 0.0};
+      BODY* const rest = make_rest(other, reach, depth, body);
+      if (blended != rims.end()) check_outcome(api_subtract(make_ring(*blended, body), rest));
+      check_outcome(api_subtract(rest, ring));
     }
     cut.push_back(rim.own);
     ring->lump() ? check_outcome(rim.is_convex ? api_subtract(ring, body) : api_unite(ring, body)) : delete_body(ring);

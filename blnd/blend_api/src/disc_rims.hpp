@@ -3,8 +3,9 @@
 // Blends of both rims meet in mitres that begin at the notches between the walls, and that of one alone ends at the
 // wall of the other. Wider blends come clear of each other, or of that wall, before they are across the neck between
 // the notches. So the ring that each takes away is made as a solid, as if its disc stood alone, and cut off the body,
-// but for what the other disc keeps. Concave blends fill the ring. The same goes for the part of a disc that stands out
-// of a flat wall, as where a boss stands over the edge or the corner of its plate: the walls keep what lies behind
+// but for what the other disc keeps. Where an arc of the rim is not blended, the ring ends behind the discs at its
+// ends, in the plane through both axes. Concave blends fill the ring. The same goes for the part of a disc that stands
+// out of a flat wall, as where a boss stands over the edge or the corner of its plate: the walls keep what lies behind
 // them.
 #pragma once
 
