@@ -116,7 +116,7 @@ bool lies_beside_older_blend(VERTEX const* corner) {
     ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(edge);
     auto const was_smooth = [&](EDGE const* side) {
       return side->serial_number() < mark->serial_number() && blend_edge_convexity(side) == smooth_edge_class &&
-             closest_point_on_edge(side, corner->position()).distance < reach_of_blend(edge);
+             closest_point_on_edge(side, corner->position()).distance < reach_of_blend(edge) + QELresabs;
     };
     return mark && std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
              return std::ranges::any_of(edges_of(face), was_smooth);
