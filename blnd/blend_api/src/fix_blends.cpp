@@ -20,6 +20,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/passed_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
+#include "blnd/blend_api/src/ridged_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
@@ -361,6 +362,11 @@ class marked_blends {
   }
   run_record run_as_wedge() {
     return attempt([&] { cut_wedge(body_, entities_); });
+  }
+
+  bool have_balls_for_sheets() const { return is_solid_body(body_) && are_ridges_round_balls(entities_); }
+  run_record run_with_balls_in_corners() {
+    return attempt([&] { put_balls_in_ridged_corners(body_, entities_); });
   }
 
   bool are_several() const { return entities_.iteration_count() > 1; }
@@ -763,6 +769,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
+    {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
