@@ -359,7 +359,14 @@ void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
       reject_ends_without_wall(space, change);
     }
   };
-  (are_convex ? fix_on_reshaped_copy : fill_on_reshaped_copy)(body, blended, blend, make_whole, trim);
+  bool const are_mixed = std::ranges::any_of(blended, [](ENTITY const* entity) {
+    return is_EDGE(entity) && blend_edge_convexity(static_cast<EDGE const*>(entity)) == convex_edge_class;
+  });
+  if (are_convex) {
+    fix_on_reshaped_copy(body, blended, blend, make_whole, trim);
+  } else {
+    (are_mixed ? change_on_reshaped_copy : fill_on_reshaped_copy)(body, blended, blend, make_whole, trim);
+  }
 }
 
 }  // namespace qel
