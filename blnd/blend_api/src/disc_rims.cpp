@@ -135,6 +135,13 @@ std::optional<disc_rim> disc_beyond(VERTEX const* vertex, EDGE const* arc) {
       if (blend_edge_convexity(edge) != (is_convex ? concave_edge_class : convex_edge_class)) return std::nullopt;
     } else {
       beyond = rim_of(edge);
+      // A boss that stands over the rim of its round plate, and a hole that comes out through the side of a shaft, lie
+      // on the other side of that flat. The blend then ends at the wall as at that of a disc like its own.
+      if (beyond && (blend_edge_convexity(edge) == convex_edge_class) != is_convex) {
+        if (beyond->is_blended()) return std::nullopt;
+        beyond->is_hole = !beyond->is_hole;
+        beyond->axis = -beyond->axis;
+      }
     }
   }
   return beyond;
