@@ -167,8 +167,13 @@ bool face_face_run::ends_in_patch() const {
   if (!beyond || open.vertex() != closed.coedge->end()) return false;
   surface const& wall = beyond->geometry()->equation();
   curve const& across = *closed.mate->cross_curve;
+  // The line across a chamfer runs on, and rounding tips it off the wall far out.
+  QELinterval const range = across.param_range().finite()
+                                ? across.param_range()
+                                : QELinterval(across.param(closed.mate->left_pos(&closed == &start_)),
+                                              across.param(closed.mate->right_pos(&closed == &start_)));
   return std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double share) {
-    return wall.test_point_tol(across.eval_position(across.param_range().interpolate(share)));
+    return wall.test_point_tol(across.eval_position(range.interpolate(share)));
   });
 }
 
