@@ -84,7 +84,9 @@ before_and_after fix_others_apart(BODY* body, ENTITY_LIST const& entities, ENTIT
   for (ENTITY const* entity : others) moved.add(copies[originals.lookup(entity)]);
   keep_marks_of(moved, changed);
   keep_marks_of({}, whole);
-  for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
+  for (ENTITY* entity : others) {
+    if (!entities.contains(entity)) lose_attribs<ATTRIB_BLEND>(entity);
+  }
 
   fix(body, entities);
   fix_others(changed, moved);

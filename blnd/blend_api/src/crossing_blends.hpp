@@ -23,7 +23,7 @@ using fix_some = std::function<ENTITY_LIST(BODY* body, ENTITY_LIST const& entiti
 void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, fix_some const& fix);
 
 // Makes the listed blends in the body, and others in a copy of it. What these take away is then cut off the body. All
-// others are convex.
+// others are convex. Some may be in both lists.
 using fix_all = std::function<void(BODY* body, ENTITY_LIST const& entities)>;
 void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
                  fix_all const& fix_others);

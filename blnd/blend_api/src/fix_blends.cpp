@@ -600,6 +600,16 @@ class marked_blends {
     return attempt([&] { blend_stretches_apart(body_, entities_, fix_part); });
   }
 
+  // As those of one stretch do whose two ends come to the same short edge.
+  bool cross_at_their_ends() const {
+    return tried.told.code() == BOOL_INCONSISTENT_RELATIONS && mitres_may_be_ridges() && is_solid_body(body_) &&
+           std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && can_be_parted_where_they_cross(entities_);
+  }
+  run_record run_up_to_crossings() {
+    auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
+    return attempt([&] { blend_up_to_crossings(body_, entities_, fix_part); });
+  }
+
   // A sequence that has rolled on to another face may have no ridge with the next.
   bool have_missed_mitres() const {
     return meet_in_mitres() && !edges_mix_blends(entities_) && can_be_divided_at_mitres(entities_, tried.told);
@@ -784,6 +794,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
+    {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
      keeps_the_error, at_any_cost},
     {"into the bottom of a hole", &marked_blends::cut_into_a_hole, &marked_blends::run_into_holes},

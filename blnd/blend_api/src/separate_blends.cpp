@@ -1,10 +1,12 @@
 #include "blnd/blend_api/src/separate_blends.hpp"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
-#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -152,6 +154,76 @@ bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
   return any;
 }
 
+struct crossing {
+  EDGE *one, *other;
+};
+
+// Of two blends that run into each other on a face before they come to the edge that lies between them.
+template <class Test>
+std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
+  // How much of the way from its edge to that point a blend takes up.
+  auto const share = [](EDGE const* edge, QELposition const& point) {
+    QELposition foot;
+    edge->geometry()->equation().point_perp(point, foot);
+    return reach_of_blend(edge) / std::max(distance(point, foot), QELresabs);
+  };
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    for (COEDGE const* side : coedges_of(edge)) {
+      COEDGE const* const between = side->next();
+      if (!between || !between->next() || blended.contains(between->edge())) continue;
+      EDGE* const other = between->next()->edge();
+      if (other != edge && blended.contains(other) && edge->geometry() && other->geometry() && suits(edge, other) &&
+          share(edge, between->end()->position()) + share(other, between->start()->position()) > 1.0)
+        return crossing{edge, other};
+    }
+  }
+  return std::nullopt;
+}
+
+struct parting {
+  ENTITY_LIST together, apart;
+};
+
+// An edge with all that patches join to it. None if one of them is of the other kind.
+ENTITY_LIST with_patches(EDGE* edge, ENTITY_LIST const& blended) {
+  ENTITY_LIST joined{edge};
+  for (VERTEX* end : vertices_of(edge)) {
+    if (!blended.contains(end)) continue;
+    joined.add(end);
+    for (EDGE* next : edges_around(end)) {
+      if (!blended.contains(next) || blend_edge_convexity(next) != blend_edge_convexity(edge)) return {};
+      joined.add(next);
+    }
+  }
+  return joined;
+}
+
+// One of two that cross goes apart, with all that patches join to it. The edges of these stay with the rest, too, so
+// that each corner is whole on one side at least. All that go apart are of one kind. None do if that is no help.
+parting part_where_they_cross(ENTITY_LIST const& blended) {
+  parting parts{blended, {}};
+  auto const are_of_the_kind = [&](EDGE const* one, EDGE const* other) {
+    edge_convexity_class const kind = blend_edge_convexity(one);
+    return blend_edge_convexity(other) == kind &&
+           (parts.apart.empty() || blend_edge_convexity(static_cast<EDGE*>(parts.apart.first())) == kind);
+  };
+  while (std::optional<crossing> const found = find_crossing(parts.together, are_of_the_kind)) {
+    EDGE* edge = found->other;
+    ENTITY_LIST joined = with_patches(edge, blended);
+    if (joined.empty() || joined.contains(found->one)) {
+      edge = found->one;
+      joined = with_patches(edge, blended);
+      if (joined.empty() || joined.contains(found->other)) break;
+    }
+    parts.apart.add(joined);
+    parts.together.remove(edge);
+    for (VERTEX* end : vertices_of(edge)) parts.together.remove(end);
+  }
+  return parts.apart.iteration_count() < blended.iteration_count() ? parts : parting{blended, {}};
+}
+
 }  // namespace
 
 bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
@@ -176,22 +248,11 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
 }
 
 bool cross_beside_short_edges(ENTITY_LIST const& blended) {
-  // How much of the way from its edge to that point a blend takes up.
-  auto const share = [](EDGE const* edge, QELposition const& point) {
-    QELposition foot;
-    edge->geometry()->equation().point_perp(point, foot);
-    return reach_of_blend(edge) / std::max(distance(point, foot), QELresabs);
-  };
-  return std::ranges::any_of(blended, [&](ENTITY const* entity) {
-    EDGE const* const edge = entity_cast<EDGE>(entity);
-    return edge && std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
-             COEDGE const* const between = side->next();
-             if (!between || !between->next() || blended.contains(between->edge())) return false;
-             EDGE const* const other = between->next()->edge();
-             return other != edge && blended.contains(other) && edge->geometry() && other->geometry() &&
-                    share(edge, between->end()->position()) + share(other, between->start()->position()) > 1.0;
-           });
-  });
+  return find_crossing(blended, [](EDGE const*, EDGE const*) { return true; }).has_value();
+}
+
+bool can_be_parted_where_they_cross(ENTITY_LIST const& blended) {
+  return !part_where_they_cross(blended).apart.empty();
 }
 
 bool meet_at_notches(ENTITY_LIST const& blended) {
@@ -227,6 +288,30 @@ bool are_plain_networks(ENTITY_LIST const& blended) {
 
 void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
   blend_apart(body, blended, stretch_of, blend);
+}
+
+void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  auto const [together, apart] = part_where_they_cross(blended);
+  for (ENTITY* entity : blended) {
+    if (!together.contains(entity) && !apart.contains(entity)) lose_attribs<ATTRIB_BLEND>(entity);
+  }
+  std::vector<bool> is_shared;
+  for (ENTITY const* entity : apart) is_shared.push_back(is_EDGE(entity) && together.contains(entity));
+  // The other ends of these are the business of the rest, and may lie in corners of both kinds.
+  auto const blend_others = [&](BODY* copy, ENTITY_LIST const& others) {
+    for (int i = 0; i < others.count(); ++i) {
+      if (!is_shared[static_cast<std::size_t>(i)]) continue;
+      auto const* const edge = static_cast<EDGE const*>(others[i]);
+      for (blend_end const end : {at_start, at_end}) {
+        if (others.contains(end == at_start ? edge->start() : edge->end())) continue;
+        find_ffblend_attrib(others[i])->set_setback_at(end, 0.5 * edge->length());
+        end_square(*find_ffblend_attrib(others[i]), end);
+      }
+    }
+    blend(copy, others);
+  };
+  bool const are_convex = blend_edge_convexity(static_cast<EDGE*>(apart.first())) == convex_edge_class;
+  (are_convex ? fix_and_cut : fix_and_fill)(body, together, apart, blend, blend_others);
 }
 
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {

@@ -19,6 +19,10 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches = false
 // Whether two of them run into each other on a face before they come to the edge that lies between them.
 bool cross_beside_short_edges(ENTITY_LIST const& blended);
 
+// Whether some do, and the others need not be made with them, as where a rim that is blended all round comes back to an
+// older chamfer of an upright edge from both sides.
+bool can_be_parted_where_they_cross(ENTITY_LIST const& blended);
+
 // Whether they meet where an upright edge of the other kind parts two arcs, as it does between two discs that overlap.
 // Wide blends of these have no common curve there. Each then ends at the wall of the other.
 bool meet_at_notches(ENTITY_LIST const& blended);
@@ -35,6 +39,7 @@ using blend_maker = std::function<void(BODY* body, ENTITY_LIST const& part)>;
 // All on a solid. `blend` is given one sequence, or network, after the other, each on a copy of the body. A stretch is
 // all the sequences that meet one after the other in inner corners.
 void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 
