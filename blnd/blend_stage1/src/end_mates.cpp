@@ -179,8 +179,9 @@ segend_ptr find_vertex_mate(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE*
 
   segend_ptr mate = segend_for_uneval_bl_edgevert(att, atts, coedge, false);
   if (mate && patches_meet_where_the_edge_needs_no_face() && blend && blend->accept_zero_face_attr() &&
-      coedge->partner() && evaluated(find_vblend_attrib(coedge->end()))) {
-    segend_ptr const far = find_edge_mate(coedge->partner(), atts, false);
+      coedge->partner()) {
+    bool const is_beside_patch = evaluated(find_vblend_attrib(coedge->end()));
+    segend_ptr const far = find_edge_mate(coedge->partner(), atts, !is_beside_patch);
     if (far && far->cross_sh_coed) mate->cross_sh_coed = far->cross_sh_coed;
   }
   return traced(std::move(mate), "find_vertex_mate");

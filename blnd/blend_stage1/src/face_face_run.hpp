@@ -96,6 +96,7 @@ class face_face_run {
   void mitre_ends();
   void make_faces();
   bool ends_in_patch() const;
+  bool lies_between_patch_and_next() const;
   bool should_give_up();
   int fail();
 

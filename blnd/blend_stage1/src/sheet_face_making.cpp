@@ -177,6 +177,20 @@ bool face_face_run::ends_in_patch() const {
   });
 }
 
+// The same where another blend goes on beyond that end, as round the foot that an edge runs into. The patch then meets
+// that.
+bool face_face_run::lies_between_patch_and_next() const {
+  if (!patches_meet_where_the_edge_needs_no_face() || !geom_ || start_.open || end_.open) return false;
+  bool const starts_at_patch = start_.vertex_blend && !start_.bi_blend;
+  chain_end const &patch = starts_at_patch ? start_ : end_, &next = starts_at_patch ? end_ : start_;
+  if (!patch.vertex_blend || patch.bi_blend || !patch.mate || patch.mate->cross_sh_coed || !patch.mate->cross_curve ||
+      !next.mate || !next.mate->cross_sh_coed)
+    return false;
+  EDGE const* const cross = next.mate->cross_sh_coed->edge();
+  return std::ranges::all_of(std::array{cross->start_pos(), cross->mid_pos(), cross->end_pos()},
+                             [&](QELposition const& point) { return patch.mate->cross_curve->test_point_tol(point); });
+}
+
 int face_face_run::fail() {
   QEL_TRACE(blndtop_module_header, 10, "%s\nempty segment chain made", geom_ ? "" : "\nfailed to make blend geometry");
 
@@ -187,7 +201,7 @@ int face_face_run::fail() {
     if (after != before->partner()) join_sheet_faces_w_coeds(before, after, data_.del_list);
     att_->set_accept_zero_face_attr(true);
   }
-  if (ends_in_patch()) att_->set_accept_zero_face_attr(true);
+  if (ends_in_patch() || lies_between_patch_and_next()) att_->set_accept_zero_face_attr(true);
   if (att_->accept_zero_face_attr()) return handled;
 
   bool const give_up = should_give_up();
