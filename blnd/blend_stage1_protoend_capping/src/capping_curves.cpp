@@ -6,6 +6,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -104,15 +105,30 @@ surf_surf_list first_with_curve(surf_surf_list lines) {
 // Turns a parameter of the coedge into one of its curve, or back.
 double by_curve_sense(COEDGE const* coedge, double t) { return coedge->sense() != coedge->edge()->sense() ? -t : t; }
 
-// The first crossing with the coedge, going one way along the curve, at which the curve passes onto its face.
-curve_curve_int const* crossing_onto(COEDGE const* coedge, curve_curve_int* crossings, curve const& path, double from,
-                                     bool forward, double tol) {
+cap_curve_side side_taken(curve const& cap_curve, double cap_param, QELunit_vector const& inward) {
+  QELinterval const range = cap_curve.param_range();
+  bool const at_corner = closed_with_corner(cap_curve) && (std::fabs(cap_param - range.start_pt()) < QELresmch ||
+                                                           std::fabs(cap_param - range.end_pt()) < QELresmch);
+  // By the curve's direction just after the point or, if that is along the coedge, by the one just before it.
+  for (int const side : {1, -1}) {
+    double const at = !at_corner ? cap_param : side > 0 ? range.start_pt() : range.end_pt();
+    double const slope = inward % cap_curve.eval_direction(at, side);
+    if (std::fabs(slope) > QELresnor) return slope > 0.0 ? cap_curve_enters : cap_curve_leaves;
+  }
+  return cap_curve_along;
+}
+
+// The first crossing with a spring, going one way along a curve on its support, at which the curve passes to the side
+// of the blend. The face of a chamfer may lean back over the other side.
+curve_curve_int const* crossing_onto(COEDGE const* coedge, surface const& support, curve_curve_int* crossings,
+                                     curve const& path, double from, bool forward, double tol) {
   double const least_step = tol / std::max(1.0, path.eval_deriv_len(from));
   curve_curve_int const* found = bl_find_closest_cci(crossings, path, /*use_first=*/true, forward, from, QELposition(),
                                                      least_step, /*positive=*/true);
   if (!found) return nullptr;
-  cap_curve_side const side = bl_trim_cap_curve_with_blend_face(coedge, by_curve_sense(coedge, found->param2), &path,
-                                                                found->param1, found->int_point);
+  double const t = coedge->oriented_curve()->foot_param(found->int_point, by_curve_sense(coedge, found->param2));
+  QELunit_vector const inward = normalise(support.point_normal(found->int_point) * coedge_param_dir(coedge, t));
+  cap_curve_side const side = side_taken(path, found->param1, inward);
   return side == (forward ? cap_curve_leaves : cap_curve_enters) ? nullptr : found;
 }
 
@@ -176,17 +192,7 @@ cap_curve_side bl_trim_cap_curve_with_blend_face(COEDGE const* coedge, opt_ref<d
                                                  curve const* cap_curve, double cap_param,
                                                  QELposition const& position) {
   double const t = coedge->oriented_curve()->foot_param(position, guess);
-  QELunit_vector const inward = normalise(coedge_param_norm(coedge, t) * coedge_param_dir(coedge, t));
-  QELinterval const range = cap_curve->param_range();
-  bool const at_corner = closed_with_corner(*cap_curve) && (std::fabs(cap_param - range.start_pt()) < QELresmch ||
-                                                            std::fabs(cap_param - range.end_pt()) < QELresmch);
-  // By the curve's direction just after the point or, if that is along the coedge, by the one just before it.
-  for (int const side : {1, -1}) {
-    double const at = !at_corner ? cap_param : side > 0 ? range.start_pt() : range.end_pt();
-    double const slope = inward % cap_curve->eval_direction(at, side);
-    if (std::fabs(slope) > QELresnor) return slope > 0.0 ? cap_curve_enters : cap_curve_leaves;
-  }
-  return cap_curve_along;
+  return side_taken(*cap_curve, cap_param, normalise(coedge_param_norm(coedge, t) * coedge_param_dir(coedge, t)));
 }
 
 surf_surf_list cur_from_sur_sur_thru_pnt(surface const* first, surface const* second,
@@ -268,10 +274,13 @@ surf_surf_list bl_mitre_find_sidecap_curve(surface const* furthest_blend_surf, s
                         : int_cur_cur(path, boundary, box);
 
     cap_curve_side const setting_out = bl_trim_cap_curve_with_blend_face(from, NULL_REF, &path, *start, furthest_pos);
-    curve_curve_int const* ahead =
-        setting_out != cap_curve_leaves ? crossing_onto(to, crossings.get(), path, *start, true, tol) : nullptr;
+    curve_curve_int const* ahead = setting_out != cap_curve_leaves
+                                       ? crossing_onto(to, *closest_cap_surf, crossings.get(), path, *start, true, tol)
+                                       : nullptr;
     curve_curve_int const* behind =
-        setting_out != cap_curve_enters ? crossing_onto(to, crossings.get(), path, *start, false, tol) : nullptr;
+        setting_out != cap_curve_enters
+            ? crossing_onto(to, *closest_cap_surf, crossings.get(), path, *start, false, tol)
+            : nullptr;
     bool const forward = ahead && (!behind || bl_pspace_oriented_distance(path, true, *start, ahead->param1) <
                                                   bl_pspace_oriented_distance(path, false, *start, behind->param1));
     curve_curve_int const* end = forward ? ahead : behind;
