@@ -10,6 +10,9 @@ class ENTITY_LIST;
 // Failures are raised. `stage` is what the last pass of `fix_blends` left.
 void fix_mix_blends(ENTITY_LIST const& ents, int& stage);
 
+// Whether a blend with a varying radius comes to nothing at a corner where it meets one of the other convexity.
+bool fade_out_at_corners(ENTITY_LIST const& blended);
+
 // Whether equal rounds of different convexity meet at a corner of less than 30 degrees. The edge in which one of them
 // ends bends more tightly there than a ball that would roll on along it.
 bool meet_at_sharp_corners(ENTITY_LIST const& blended);

@@ -315,7 +315,7 @@ class marked_blends {
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;
-    if (convexities_keep_their_order() && have_one_size(entities_)) {
+    if (convexities_keep_their_order() && (have_one_size(entities_) || fade_out_at_corners(entities_))) {
       // Each corner then has the shape that it has by itself.
       other_corners_as_usual const elsewhere;
       run_record run = run_all();

@@ -24,6 +24,7 @@
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
@@ -242,9 +243,18 @@ bool comes_to_a_foot(VERTEX const* corner, vertex_survey const& survey) {
   });
 }
 
+// Whether a blend has faded out to nothing there. If it is made first, no edge is left in which the other could go on.
+bool has_faded_out(VERTEX const* corner, vertex_survey const& survey) {
+  return std::ranges::any_of(survey.blended, [&](EDGE const* edge) {
+    ATTRIB_VAR_BLEND const* const blend = find_var_ffblend_attrib(edge);
+    return blend && blend->blend_size(edge->start() == corner) < QELresabs;
+  });
+}
+
 bool is_reversed(VERTEX const* corner, vertex_survey const& survey) {
   if (!other_convexity_first::any()) return false;
-  return !other_corners_as_usual::any() || is_too_sharp_to_roll_on(corner) || comes_to_a_foot(corner, survey);
+  return !other_corners_as_usual::any() || is_too_sharp_to_roll_on(corner) || comes_to_a_foot(corner, survey) ||
+         has_faded_out(corner, survey);
 }
 
 // The lead at all corners of a network where both convexities are blended.
@@ -1038,6 +1048,13 @@ void fix_mix_blends(ENTITY_LIST const& ents, int& stage) {
   ENTITY_LIST remaining = ents;
   if (mixed_convexity_is_settled_by_network() && mix_blend_fix_graphs(remaining, stage)) return;
   mix_blend_fix_edges(remaining, stage);
+}
+
+bool fade_out_at_corners(ENTITY_LIST const& blended) {
+  ENTITY_LIST corners;
+  edges_mix_blends(blended, corners);
+  return std::ranges::any_of(corners.array<VERTEX>(),
+                             [](VERTEX const* corner) { return has_faded_out(corner, vertex_survey(corner)); });
 }
 
 bool meet_at_sharp_corners(ENTITY_LIST const& blended) {
