@@ -217,6 +217,27 @@ ENTITY_LIST without(ENTITY_LIST list, ENTITY_LIST const& removed) {
   return list;
 }
 
+// Whether the edge comes to a corner where it only touches another blend, and goes on in line there as one that is not
+// asked for. The other blend would draw it out along that.
+bool may_be_drawn_out(ENTITY* entity, ENTITY_LIST const& asked) {
+  EDGE* const edge = entity_cast<EDGE>(entity);
+  return edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+           edge_tangency_cache arrival;
+           return only_touch_at(vertex, asked) && std::ranges::any_of(edges_around(vertex), [&](EDGE* next) {
+                    return !asked.contains(next) && blend_edge_convexity(next) == blend_edge_convexity(edge) &&
+                           smooth_blnd_tan_edges(edge, vertex, arrival, next);
+                  });
+         });
+}
+
+ENTITY_LIST with_those_drawn_out_first(ENTITY_LIST const& entities) {
+  std::vector<ENTITY*> order(entities.begin(), entities.end());
+  std::ranges::stable_partition(order, [&](ENTITY* entity) { return may_be_drawn_out(entity, entities); });
+  ENTITY_LIST sorted;
+  for (ENTITY* entity : order) sorted.add(entity);
+  return sorted;
+}
+
 // A part that fails is made before the others, and then after them.
 class order_of_parts {
  public:
@@ -325,9 +346,8 @@ class one_network {
   // In one body, the first fillet would move the wall at which the second ends. Convex blends come to each other so.
   run_record run_apart() {
     run_record const alone = record_run([&] { fix_on_copies(); });
-    return alone.result.ok() || !tried.allowance.left()
-               ? alone
-               : fix_parts_in_turn(network_, find_joined_part, tried.allowance, fix_);
+    return alone.result.ok() || !tried.allowance.left() ? alone
+                                                        : qel::fix_parts_in_turn(network_, tried.allowance, fix_);
   }
 
   // What a blend finds out serves its neighbours, so it can matter where a network is begun.
@@ -674,7 +694,7 @@ bool has_crossing_parts(ENTITY_LIST const& entities) {
 }
 
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
-  return fix_parts_in_turn(entities, find_joined_part, allowance, fix);
+  return fix_parts_in_turn(with_those_drawn_out_first(entities), find_joined_part, allowance, fix);
 }
 
 run_record fix_apart(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
