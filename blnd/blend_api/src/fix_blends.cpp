@@ -669,6 +669,11 @@ class marked_blends {
   bool find_no_end() const {
     return !squared_ends::in_force && blends_may_stop_before_other_faces() && may_end_square(entities_);
   }
+  // Where one of several blends that meet has no cap, it would have none alone, either, and that takes long.
+  bool find_no_end_together() const {
+    return tried.told.caps_missed && are_several() && are_all_in_touch(entities_) && find_no_end();
+  }
+  bool find_no_end_apart() const { return !find_no_end_together() && find_no_end(); }
   run_record run_to_square_ends() {
     squared_ends const stopped;
     return attempt([&] {
@@ -791,6 +796,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
+    {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
@@ -815,7 +821,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
-    {"to square ends", &marked_blends::find_no_end, &marked_blends::run_to_square_ends},
+    {"to square ends", &marked_blends::find_no_end_apart, &marked_blends::run_to_square_ends},
     {"past the next wall", &marked_blends::come_to_no_wall, &marked_blends::run_past_next_walls},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
     {"up to the ends of fillets", &marked_blends::have_rolled_on_past_fillets, &marked_blends::run_up_to_fillets_only},

@@ -94,6 +94,7 @@ class one_sheet {
     return bl_retry_allow.on() && one_entity_blend_may_help(ents_, attributes, body, n_failed_);
   }
   run_record run_between_entities() {
+    if (body && n_failed_ == 0) note_in_record(&run_record::caps_missed);
     body = blend_stage_one_entent(ents_, attributes, body, n_failed_, is_one_blend, tol_);
     return record();
   }
@@ -184,6 +185,7 @@ class one_fix {
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
     if (has_followed_far_edge_) note_in_record(&run_record::edge_followed);
+    if (is_one_of(made.code(), {BL_CAP_COMPLEX, TVX_CAP_COMPLEX})) note_in_record(&run_record::caps_missed);
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
     passed_ = passed.found;
