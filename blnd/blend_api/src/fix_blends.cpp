@@ -79,7 +79,7 @@ void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
   run_record made = fix();
   if (made.result.ok()) return;
   // Where the patch of a corner fails, its blends may still have the order that they have by themselves.
-  if (made.rounds_halved && made.corners_kept_whole && allowance.left()) {
+  if ((made.rounds_halved || made.networks_parted) && made.corners_kept_whole && allowance.left()) {
     all_corners_parted const apart;
     if (fix().result.ok()) return;
   }
