@@ -412,6 +412,19 @@ ENTITY_LIST halves_to_break_circle(ENTITY_LIST const& corners, halved_blends& ha
   return begun;
 }
 
+// These orders may contradict each other, too, as where two corners are the ends of one fillet and one of them has an
+// edge that is not listed. Lists all those corners if there is room for halves.
+ENTITY_LIST halves_if_all_are_parted(ENTITY_LIST const& edges, ENTITY_LIST& corners, halved_blends& halves) {
+  all_corners_parted const apart;
+  ENTITY_LIST all;
+  edges_mix_blends(edges, all);
+  ENTITY_LIST const begun = halves_to_break_circle(all, halves);
+  if (begun.empty()) return begun;
+  corners = all;
+  note_in_record(&run_record::rounds_halved);
+  return begun;
+}
+
 bool is_settled(VERTEX const* corner) {
   return std::ranges::any_of(edges_around(corner),
                              [](EDGE const* edge) { return has_mark(edge, mix_group) || has_mark(edge, base_group); });
@@ -860,6 +873,10 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       } else if (torn) {
         parted = nullptr;
         ahead = edges_to_go_ahead_if_all_are_parted(as_usual, corners);
+        if (ahead.empty() && may_halve && !networks_kept_whole::any()) {
+          ahead = halves_if_all_are_parted(as_usual, corners, halves);
+          within_networks = !ahead.empty();
+        }
         if (ahead.empty()) ahead = edges_to_go_ahead(orders_at(corners, parted));
       }
       more_to_come = !ahead.empty();
