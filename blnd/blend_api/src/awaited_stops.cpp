@@ -59,6 +59,17 @@ void awaited_stops::keep_in_place(EDGE* edge, ENTITY_LIST& part) const {
   }
 }
 
+void awaited_stops::keep_on(EDGE* edge) const {
+  ATTRIB_FFBLEND* const blend = edge->geometry() ? find_ffblend_attrib(edge) : nullptr;
+  if (!blend) return;
+  for (blend_end const end : {at_start, at_end}) {
+    ffblend_end left = stops_[end].asked;
+    if (left.stop_angle <= 0.0) continue;
+    left.setback -= length_lost(edge, end, stops_[end]);
+    if (left.setback >= 0.0) blend->set_end_data(end, left);
+  }
+}
+
 // Negative where the edge has grown.
 double awaited_stops::length_lost(EDGE const* edge, blend_end end, stop const& stop) {
   QELposition const now = end == at_start ? edge_start_pos(edge) : edge_end_pos(edge);

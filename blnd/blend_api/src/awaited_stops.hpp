@@ -14,6 +14,8 @@ class awaited_stops {
   // smooth edge that an earlier blend of the other convexity has left, and that edge joins the part that is to be made
   // now. One of the same convexity ends the blend instead.
   void keep_in_place(EDGE* edge, ENTITY_LIST& part) const;
+  // The same, for those that still lie on the edge. The others stay with its ends.
+  void keep_on(EDGE* edge) const;
 
  private:
   struct stop {

@@ -15,6 +15,7 @@
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/mixed_continuation.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/awaited_stops.hpp"
 #include "blnd/blend_api/src/beginning_blends.hpp"
 #include "blnd/blend_api/src/chamfer_room.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
@@ -709,7 +710,10 @@ std::vector<edge_middle> middles_of(ENTITY_LIST const& edges) {
 // What is to be blended, and where it was.
 struct awaited_edge {
   explicit awaited_edge(EDGE* edge)
-      : pieces(edge), path(edge->geometry()->equation().make_copy()), convexity(blend_edge_convexity(edge)) {
+      : pieces(edge),
+        blend_stops(edge),
+        path(edge->geometry()->equation().make_copy()),
+        convexity(blend_edge_convexity(edge)) {
     path->limit(edge->curve_range());
     for (COEDGE const* coedge : coedges_of(edge)) faces.add(coedge->face());
     for (VERTEX const* vertex : vertices_of(edge)) {
@@ -746,6 +750,7 @@ struct awaited_edge {
   }
 
   awaited_entity pieces;
+  awaited_stops blend_stops;
   std::unique_ptr<curve> path;
   edge_convexity_class convexity;
   ENTITY_LIST faces;
@@ -777,6 +782,13 @@ std::vector<unlisted_edge> unlisted_edges_beside(ENTITY_LIST const& group) {
   std::vector<unlisted_edge> unlisted;
   for (EDGE* edge : found.array<EDGE>()) unlisted.emplace_back(edge);
   return unlisted;
+}
+
+void keep_stops_in_place(std::vector<awaited_edge> const& awaited) {
+  for (awaited_edge const& each : awaited) {
+    ENTITY_LIST const& pieces = each.pieces.pieces();
+    if (pieces.iteration_count() == 1) each.blend_stops.keep_on(static_cast<EDGE*>(pieces.first()));
+  }
 }
 
 bool is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges) {
@@ -922,6 +934,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     for (unlisted_edge const& each : unlisted) {
       if (each.pieces.is_used_up()) std::ranges::copy(each.ends, std::back_inserter(partings.ends_used_up));
     }
+    keep_stops_in_place(awaited);
     carry_base_group_over(body, new_edges, partings);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
