@@ -2,6 +2,7 @@
 
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/geometry_holders.hpp"
@@ -11,14 +12,29 @@
 
 namespace qel {
 
-double room_in_halves(EDGE const* edge) {
+namespace {
+
+constexpr double share_before_joint = 0.9;
+
+double room_in(double share, EDGE const* edge) {
   if (edge->start() == edge->end() || !find<ATTRIB_CONST_ROUND>(edge)) return 0.0;
-  return 0.5 * edge->length() / reach_of_blend(edge);
+  return share * edge->length() / reach_of_blend(edge);
+}
+
+}  // namespace
+
+double room_in_halves(EDGE const* edge) { return room_in(0.5, edge); }
+
+double room_before_joint(EDGE* edge, VERTEX const* corner) {
+  EDGE const* const next = find_next_smooth_edge(edge, edge->start() == corner);
+  return next && next != edge && find<ATTRIB_CONST_ROUND>(next) ? room_in(share_before_joint, edge) : 0.0;
 }
 
 EDGE* halved_blends::begin(EDGE* edge, VERTEX const* corner) {
   bool const comes_first = edge->start() == corner;
-  EDGE* const second = sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(edge_mid_pos(edge))));
+  double const near_share = room_in_halves(edge) > 1.0 ? 0.5 : share_before_joint;
+  double const place = edge->param_range().interpolate(comes_first ? near_share : 1.0 - near_share);
+  EDGE* const second = sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(edge_param_pos(edge, place))));
   EDGE *const near = comes_first ? edge : second, *const far = comes_first ? second : edge;
   ATTRIB_FFBLEND* const mark = find_ffblend_attrib(far)->copy();
   lose_attribs<ATTRIB_BLEND>(far);

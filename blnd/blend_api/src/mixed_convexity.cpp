@@ -398,15 +398,20 @@ std::vector<EDGE*> first_blends_at(VERTEX const* corner) {
 // The same, where the first rounds of some corner have room for halves. There, these wait for nothing, and they end far
 // from the corners that want other blends before them. So each corner is as if it were made alone.
 ENTITY_LIST halves_to_break_circle(ENTITY_LIST const& corners, halved_blends& halves) {
-  VERTEX const* roomiest = nullptr;
-  double most = 1.0;
-  for (VERTEX const* corner : corners.array<VERTEX>()) {
-    double room = std::numeric_limits<double>::infinity();
-    for (EDGE const* edge : first_blends_at(corner)) room = std::min(room, room_in_halves(edge));
-    if (room <= most) continue;
-    most = room;
-    roomiest = corner;
-  }
+  auto const find_roomiest = [&](auto const& room_in) {
+    VERTEX const* roomiest = nullptr;
+    double most = 1.0;
+    for (VERTEX const* corner : corners.array<VERTEX>()) {
+      double room = std::numeric_limits<double>::infinity();
+      for (EDGE* edge : first_blends_at(corner)) room = std::min(room, room_in(edge, corner));
+      if (room <= most) continue;
+      most = room;
+      roomiest = corner;
+    }
+    return roomiest;
+  };
+  VERTEX const* roomiest = find_roomiest([](EDGE* edge, VERTEX const*) { return room_in_halves(edge); });
+  if (!roomiest) roomiest = find_roomiest(room_before_joint);
   ENTITY_LIST begun;
   if (!roomiest) return begun;
   for (EDGE* edge : first_blends_at(roomiest)) begun.add(halves.begin(edge, roomiest));
