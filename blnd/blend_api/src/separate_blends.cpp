@@ -6,7 +6,7 @@
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
-#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -154,8 +154,15 @@ bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
   return any;
 }
 
+struct edge_end {
+  EDGE* edge;
+  VERTEX* vertex;
+
+  bool operator==(edge_end const&) const = default;
+};
+
 struct crossing {
-  EDGE *one, *other;
+  edge_end one, other;
 };
 
 // Of two blends that run into each other on a face before they come to the edge that lies between them.
@@ -174,54 +181,39 @@ std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
       COEDGE const* const between = side->next();
       if (!between || !between->next() || blended.contains(between->edge())) continue;
       EDGE* const other = between->next()->edge();
-      if (other != edge && blended.contains(other) && edge->geometry() && other->geometry() && suits(edge, other) &&
-          share(edge, between->end()->position()) + share(other, between->start()->position()) > 1.0)
-        return crossing{edge, other};
+      crossing const found{{edge, between->start()}, {other, between->end()}};
+      if (other != edge && blended.contains(other) && edge->geometry() && other->geometry() && suits(found) &&
+          share(edge, found.other.vertex->position()) + share(other, found.one.vertex->position()) > 1.0)
+        return found;
     }
   }
   return std::nullopt;
 }
 
-struct parting {
-  ENTITY_LIST together, apart;
-};
-
-// An edge with all that patches join to it. None if one of them is of the other kind.
-ENTITY_LIST with_patches(EDGE* edge, ENTITY_LIST const& blended) {
-  ENTITY_LIST joined{edge};
-  for (VERTEX* end : vertices_of(edge)) {
-    if (!blended.contains(end)) continue;
-    joined.add(end);
-    for (EDGE* next : edges_around(end)) {
-      if (!blended.contains(next) || blend_edge_convexity(next) != blend_edge_convexity(edge)) return {};
-      joined.add(next);
-    }
+// The ends of edges whose blends cross others there, one of each two. All are of one kind.
+std::vector<edge_end> ends_that_cross(ENTITY_LIST const& blended) {
+  std::vector<edge_end> ends;
+  auto const is_new = [&](crossing const& found) {
+    edge_convexity_class const kind = blend_edge_convexity(found.one.edge);
+    return blend_edge_convexity(found.other.edge) == kind &&
+           (ends.empty() || blend_edge_convexity(ends.front().edge) == kind) &&
+           std::ranges::count(ends, found.one) + std::ranges::count(ends, found.other) == 0;
+  };
+  while (std::optional<crossing> const found = find_crossing(blended, is_new)) {
+    bool const is_longer = found->one.edge->length() > found->other.edge->length() + QELresabs;
+    ends.push_back(is_longer ? found->one : found->other);
   }
-  return joined;
+  return ends;
 }
 
-// One of two that cross goes apart, with all that patches join to it. The edges of these stay with the rest, too, so
-// that each corner is whole on one side at least. All that go apart are of one kind. None do if that is no help.
-parting part_where_they_cross(ENTITY_LIST const& blended) {
-  parting parts{blended, {}};
-  auto const are_of_the_kind = [&](EDGE const* one, EDGE const* other) {
-    edge_convexity_class const kind = blend_edge_convexity(one);
-    return blend_edge_convexity(other) == kind &&
-           (parts.apart.empty() || blend_edge_convexity(static_cast<EDGE*>(parts.apart.first())) == kind);
-  };
-  while (std::optional<crossing> const found = find_crossing(parts.together, are_of_the_kind)) {
-    EDGE* edge = found->other;
-    ENTITY_LIST joined = with_patches(edge, blended);
-    if (joined.empty() || joined.contains(found->one)) {
-      edge = found->one;
-      joined = with_patches(edge, blended);
-      if (joined.empty() || joined.contains(found->other)) break;
-    }
-    parts.apart.add(joined);
-    parts.together.remove(edge);
-    for (VERTEX* end : vertices_of(edge)) parts.together.remove(end);
-  }
-  return parts.apart.iteration_count() < blended.iteration_count() ? parts : parting{blended, {}};
+// The blend ends square in the middle of the edge, or is not there at all if both ends are to be left out.
+void leave_out(edge_end const& end) {
+  ATTRIB_FFBLEND* const blend = find_ffblend_attrib(end.edge);
+  if (!blend) return;
+  if (has_stop(*blend)) return lose_attribs<ATTRIB_BLEND>(end.edge);
+  blend_end const which = end.vertex == end.edge->start() ? at_start : at_end;
+  blend->set_setback_at(which, 0.5 * end.edge->length());
+  end_square(*blend, which);
 }
 
 }  // namespace
@@ -248,11 +240,15 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
 }
 
 bool cross_beside_short_edges(ENTITY_LIST const& blended) {
-  return find_crossing(blended, [](EDGE const*, EDGE const*) { return true; }).has_value();
+  return find_crossing(blended, [](crossing const&) { return true; }).has_value();
 }
 
 bool can_be_parted_where_they_cross(ENTITY_LIST const& blended) {
-  return !part_where_they_cross(blended).apart.empty();
+  std::vector<edge_end> const ends = ends_that_cross(blended);
+  return !ends.empty() && std::ranges::none_of(ends, [](edge_end const& end) {
+    ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(end.edge);
+    return !blend || has_stop(*blend) || end.edge->start() == end.edge->end();
+  });
 }
 
 bool meet_at_notches(ENTITY_LIST const& blended) {
@@ -291,27 +287,26 @@ void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker c
 }
 
 void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
-  auto const [together, apart] = part_where_they_cross(blended);
-  for (ENTITY* entity : blended) {
-    if (!together.contains(entity) && !apart.contains(entity)) lose_attribs<ATTRIB_BLEND>(entity);
-  }
-  std::vector<bool> is_shared;
-  for (ENTITY const* entity : apart) is_shared.push_back(is_EDGE(entity) && together.contains(entity));
-  // The other ends of these are the business of the rest, and may lie in corners of both kinds.
-  auto const blend_others = [&](BODY* copy, ENTITY_LIST const& others) {
-    for (int i = 0; i < others.count(); ++i) {
-      if (!is_shared[static_cast<std::size_t>(i)]) continue;
-      auto const* const edge = static_cast<EDGE const*>(others[i]);
-      for (blend_end const end : {at_start, at_end}) {
-        if (others.contains(end == at_start ? edge->start() : edge->end())) continue;
-        find_ffblend_attrib(others[i])->set_setback_at(end, 0.5 * edge->length());
-        end_square(*find_ffblend_attrib(others[i]), end);
-      }
+  std::vector<edge_end> const ends = ends_that_cross(blended);
+  ENTITY_LIST crossing;
+  for (edge_end const& end : ends) crossing.add(end.edge);
+  auto const blend_rest = [&](BODY* whole, ENTITY_LIST rest) {
+    for (edge_end const& end : ends) leave_out(end);
+    for (ENTITY* edge : crossing) {
+      if (!find<ATTRIB_BLEND>(edge)) rest.remove(edge);
+    }
+    blend(whole, rest);
+  };
+  auto const blend_ends = [&](BODY* copy, ENTITY_LIST const& others) {
+    for (edge_end const& end : ends) {
+      if (std::ranges::count(ends, end.edge, &edge_end::edge) > 1) continue;
+      auto* const edge = static_cast<EDGE*>(others[crossing.lookup(end.edge)]);
+      leave_out({edge, end.vertex == end.edge->start() ? edge->end() : edge->start()});
     }
     blend(copy, others);
   };
-  bool const are_convex = blend_edge_convexity(static_cast<EDGE*>(apart.first())) == convex_edge_class;
-  (are_convex ? fix_and_cut : fix_and_fill)(body, together, apart, blend, blend_others);
+  bool const are_convex = blend_edge_convexity(ends.front().edge) == convex_edge_class;
+  (are_convex ? fix_and_cut : fix_and_fill)(body, blended, crossing, blend_rest, blend_ends);
 }
 
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
