@@ -128,6 +128,10 @@ inline bool corners_pass_over_edges_that_part_nothing() { return version_at_leas
 // Of the triangles that could chamfer a vertex, one that is larger only by rounding does not replace the first.
 inline bool first_of_equal_chamfer_corners_is_taken() { return version_at_least(14, 0, 0); }
 
+// Automatic setbacks go by the size that each blend has at the vertex. Before, by the size at the start of its edge,
+// which may be its other end.
+inline bool automatic_setbacks_go_by_sizes_at_the_vertex() { return version_at_least(17, 0, 0); }
+
 // A setback may be longer than its edge, if a smooth vertex merely divides the edge there.
 inline bool setbacks_may_use_the_rest_of_a_divided_edge() { return version_at_least(16, 0, 0); }
 

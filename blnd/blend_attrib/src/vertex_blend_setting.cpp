@@ -98,7 +98,10 @@ void set_vblend_auto(VERTEX* vertex, double bulge, bl_continuity continuity, bl_
   TRACE_DECISION("\nset_vblend_auto called for bulge ", bulge, " vertex ", vertex, "\n\tn_bl_eds=", blends.size());
   if (blends.empty()) return;
   double total_size = 0.0;
-  for (blend_at_vertex const& at : blends) total_size += at.blend->blend_size(true);
+  for (blend_at_vertex const& at : blends) {
+    bool const at_start = at.coedge->sense() == FORWARD || !automatic_setbacks_go_by_sizes_at_the_vertex();
+    total_size += at.blend->blend_size(at_start);
+  }
   double const average_size = total_size / static_cast<double>(blends.size());
   TRACE_DECISION(" av_bl_size ", average_size);
 
