@@ -369,7 +369,14 @@ class marked_blends {
     return attempt([&] { put_balls_in_ridged_corners(body_, entities_); });
   }
 
-  bool are_several() const { return entities_.iteration_count() > 1; }
+  bool are_several() const { return entities_.iteration_count() > 1 && !would_lose_their_law(); }
+  // A radius that varies along a chain is measured by all of it, of which the first blend would take away an edge.
+  bool would_lose_their_law() const {
+    return stop_at_edge_ends() && std::ranges::any_of(entities_, [](ENTITY const* entity) {
+             ATTRIB_VAR_BLEND const* const blend = find<ATTRIB_VAR_BLEND>(entity);
+             return blend && blend->edge_seq_start() != blend->edge_seq_end();
+           });
+  }
   run_record run_in_turn() {
     std::optional<sequences_stay_together> together;
     if (meet_in_mitres()) together.emplace();
