@@ -85,6 +85,10 @@ class blend_spl_sur : public spl_sur {
   // Whether extension goes on past a fold, for a face that will be cut off before it. Not at first; it is not saved.
   void set_may_fold(bool may_fold) { may_fold_ = may_fold; }
 
+  // Past a fork, both contacts may come to one point, which extension does not quite reach. The surface then ends
+  // there.
+  void end_in_point(QELposition const& tip);
+
   // Evaluation is exact, so there are no curves to make: this only records that they were asked for.
   void make_approximating_curves() { approximating_curves_ = true; }
   bool has_approximating_curves() const { return approximating_curves_; }
@@ -138,6 +142,8 @@ class blend_spl_sur : public spl_sur {
 
   // A parameter curve over the v range for the spring on a spline support.
   virtual std::unique_ptr<bs2_curve_def> fit_spring(blend_surface_side side) const;
+  // A foot on the defining curve stops at an end of that. From there this goes on to the slice in line with the point.
+  double past_defining_curve(QELposition const& point, double v) const;
   void set_support(blend_surface_side side, blend_support support);
 
   std::size_t blend_size() const;
@@ -199,6 +205,7 @@ class blend_spl_sur : public spl_sur {
   double widest_angle(std::vector<double> const& stations) const;
   bool settle_range(QELinterval const& walked);
   void cover_with_springs();
+  std::unique_ptr<curve> path_past_fork(blend_surface_side side, double v, QELpar_pos const& foot) const;
   void extend_across(QELinterval const& wanted);
   void extend_defining_curve(QELinterval const& wanted);
 
@@ -207,6 +214,7 @@ class blend_spl_sur : public spl_sur {
   QELinterval legal_range_{interval_infinite};
   std::array<bool, 2> may_extend_ = {true, true};
   bool may_fold_ = false;
+  mutable bool past_fork_ = false;  // whether a spring has been fitted past one
   bool approximated_ = false;
   bool approximating_curves_ = false;
   // Copies start with none, as they may go on to differ.

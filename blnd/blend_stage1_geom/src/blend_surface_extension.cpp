@@ -337,6 +337,9 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
       if (ends[i].rejected || std::abs(v_at(blend.v_range(), i) - v_at(held, i)) < QELresnor) active[i] = false;
     }
   }
+  if (EDGE const* const edge = round->blended_edge()) {
+    for (QELposition const& tip : {edge->start_pos(), edge->end_pos()}) blend.end_in_point(tip);
+  }
 }
 
 }  // namespace qel

@@ -98,6 +98,13 @@ bool cancel_out(face_face_int const& a, face_face_int const& b) {
   return (one_way || other_way) && a.inside_edge() && b.inside_edge() && a.entering->edge() != b.entering->edge();
 }
 
+// A spring that sets out from a vertex along an edge at no certain speed may also be found to meet that a little way
+// on.
+bool has_just_left(face_face_int const& vertex, face_face_int const& on_edge) {
+  return vertex.at_vertex() && on_edge.inside_edge() &&
+         (on_edge.entering == vertex.entering || on_edge.entering == vertex.leaving);
+}
+
 // Two crossings fall together on the two sides of a seam, or where the boundary comes to one vertex twice.
 void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
   face_face_int& first = kept.ffi();
@@ -106,6 +113,7 @@ void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
     first = second;
     return;
   }
+  if (has_just_left(first, second)) return;
   if (first.inside_edge()) {
     // They come in no particular order, but the spring leaves by one side before it enters by the other.
     if (first.before == cont_out && second.after == cont_out) std::swap(first, second);

@@ -1,6 +1,7 @@
 // Settling and extending the ranges of a blend surface, by walking along its sections.
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -325,20 +326,45 @@ bool blend_spl_sur::settle_range(QELinterval const& walked) {
   return true;
 }
 
+// From where a ball just fills its support, that is equally near on two sides, and the contact may go on along either.
+// It takes the way of a ball that is smaller by next to nothing, and so a little nearer to the other support. Returns
+// the path of that ball's centre, or null if there is no such fork.
+std::unique_ptr<curve> blend_spl_sur::path_past_fork(blend_surface_side side, double v, QELpar_pos const& foot) const {
+  constexpr double smaller_by = 0.1;    // of the resolution
+  constexpr double least_parted = 1e4;  // of that. Elsewhere the contact moves about as little as the centre.
+  surface const& on = *supports_[side].get_surface();
+  v_bl_contacts const& slice = slice_at(v, 0);
+  QELposition const rest = slice.contact[side == blend_left ? blend_right : blend_left].P;
+  QELvector const shift = smaller_by * QELresabs * normalise(rest - slice.centre());
+  QELposition const parted = on.eval_position(on.param(slice.centre() + shift, foot));
+  if (distance(on.eval_position(foot), parted) <= least_parted * shift.len()) return nullptr;
+  std::unique_ptr<curve> path = spine().make_copy();
+  *path *= translate_transf(shift);
+  return path;
+}
+
 std::unique_ptr<bs2_curve_def> blend_spl_sur::fit_spring(blend_surface_side side) const {
   // Seen from a distant spine, a foot on what the support was extended by may lead on to others. What is known of the
   // spring stays as it is.
   if (bs2_curve_def const* const known = supports_[side].get_bs2_curve(); known && (known->range() && v_range())) {
     QELinterval const kept = known->range() & v_range();
-    auto const lead_on = [&](curve const& along, double from, double to, double last) -> bs2_curve_ptr {
-      if (to - from <= 2.0 * spline_knot_tolerance) return nullptr;
-      return construct_bs2_curve(along, {from, to}, *supports_[side].get_surface(), 0.0, known->position(last));
+    auto const lead_on = [&](double from, double to) -> bs2_curve_ptr {
+      if (std::abs(to - from) <= 2.0 * spline_knot_tolerance) return nullptr;
+      QELpar_pos const last = known->position(from);
+      std::unique_ptr<curve> path = path_past_fork(side, from, last);
+      if (path) {
+        past_fork_ = true;
+      } else {
+        path = spine().make_copy();
+      }
+      if (to < from) path->negate();
+      QELinterval const stretch = to < from ? QELinterval(-from, -to) : QELinterval(from, to);
+      bs2_curve_ptr spring = construct_bs2_curve(*path, stretch, *supports_[side].get_surface(), 0.0, last);
+      if (to < from) bs2_curve_reverse(spring.get());
+      return spring;
     };
-    auto const backwards = spine().make_copy();
-    bs2_curve_ptr before = lead_on(backwards->negate(), -kept.start_pt(), -v_range().start_pt(), kept.start_pt());
-    bs2_curve_reverse(before.get());
-    return bs2_curve_join(bs2_curve_join(std::move(before), bs2_curve_subset(known, kept)),
-                          lead_on(spine(), kept.end_pt(), v_range().end_pt(), kept.end_pt()));
+    return bs2_curve_join(bs2_curve_join(lead_on(kept.start_pt(), v_range().start_pt()), bs2_curve_subset(known, kept)),
+                          lead_on(kept.end_pt(), v_range().end_pt()));
   }
   QELpar_pos const start = slice_at(v_range().start_pt(), 0).svec[side].uv();
   return construct_bs2_curve(spine(), v_range(), *supports_[side].get_surface(), 0.0, start);
@@ -430,6 +456,26 @@ void blend_spl_sur::extend_defining_curve(QELinterval const& wanted) {
     if (oriented->left_handed_uv() != geometry->left_handed_uv()) oriented->negate();
     side = blend_support(*oriented, side.get_bs2_curve());
   }
+}
+
+void blend_spl_sur::end_in_point(QELposition const& tip) {
+  constexpr double nearly = 0.01;  // of the range
+  if (!past_fork_ || v_range().empty() || !v_range().finite() || v_closure() != OPEN) return;
+  double const v = past_defining_curve(tip, def_curve().foot_param(tip));
+  if (v_range().contains(v, -QELresnor) || !v_range().contains(v, nearly * v_range().length())) return;
+  v_bl_contacts const* const slice = find_slice(v, 0);
+  if (slice && same_point(slice->left_pt(), tip) && same_point(slice->right_pt(), tip)) settle_range(v_range() | v);
+}
+
+double blend_spl_sur::past_defining_curve(QELposition const& point, double v) const {
+  constexpr int corrections = 3;
+  if (spine_range().contains(v, -QELresnor)) return v;
+  for (int i = 0; i < corrections; ++i) {
+    v_bl_contacts const* const slice = find_slice(v, 1);
+    if (!slice) break;
+    v += dot(point - slice->centre(), slice->spine.d[0]) / slice->spine.d[0].len_sq();
+  }
+  return v;
 }
 
 bool blend_spl_sur::leaps_within(QELinterval const& v_range) const {

@@ -75,7 +75,7 @@ std::optional<QELpar_pos> guess_on_spline(bs2_curve_def const* spring, double v,
 
 // A known foot that is not where the guess is must be another: the ball may touch the surface twice.
 std::optional<QELpar_pos> known_near(QELpar_pos const& guess, QELpar_pos const& known, surface const& geometry) {
-  constexpr double near_by = 1e-3;  // of the range
+  constexpr double near_by = 1e-4;  // of the range
   QELpar_pos near = known;
   for (int const d : {u_direction, v_direction}) {
     near[d] = nearest_periodic(known[d], geometry.natural_period(d), guess[d]);

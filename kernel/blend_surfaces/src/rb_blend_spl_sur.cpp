@@ -151,6 +151,7 @@ QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos 
                     : def_curve().param(point, guess.v);
   };
   double v = bounds.v_range().clamp(known ? *known : param_within(bounds.v_range()));
+  if (!known && !(spine_range() >> v_range())) v = bounds.v_range().clamp(past_defining_curve(point, v));
   if (QELinterval const strip = v_range(); strip.finite() && !(strip >> v)) {
     // From the very end of the strip, the way may lead far along what the spine does beyond it.
     constexpr double beside = 1e-3;

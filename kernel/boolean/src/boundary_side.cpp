@@ -30,6 +30,7 @@ struct ray {
   ray(curve const& on, double at, double way) : path(&on), t(at), sense(way) {
     QELvector first, second;
     on.eval(at, NULL_REF, first, second, way > 0.0 ? 1 : -1);
+    if (sets_out_by_a_root(first, second)) return;
     speed = first.len();
     direction = normalise(way * first);
     // A curve that comes to rest here leaves by its acceleration, either way.
@@ -38,6 +39,33 @@ struct ray {
       direction = normalise(second);
     }
     if (speed > 0.0) curvature = perpendicular_part(second, direction) / (speed * speed);
+  }
+
+  // Where the ball of a blend just fills a face, its contact leaves with the root of the way, and the curve has no
+  // derivative. Two places a little way on then tell how it sets out.
+  bool sets_out_by_a_root(QELvector const& first, QELvector const& second) {
+    constexpr double little = 1e-6;  // of the range
+    QELinterval const range = path->param_range();
+    if (!CUR_is_intcurve(*path) || !range.finite()) return false;
+    double const step = little * range.length();
+    if (step * second.len() < 0.1 * first.len()) return false;
+    QELposition const from = path->eval_position(t);
+    auto const chord = [&](double steps) {
+      double const there = t + steps * step;
+      return range.contains(there, 0.0) ? path->eval_position(there) - from : QELvector();
+    };
+    auto const is_root = [&](double way) {
+      double const to_far = chord(4.0 * way).len();
+      return to_far > 0.0 && to_far < 3.0 * chord(way).len();
+    };
+    QELvector const near = chord(sense), far = chord(4.0 * sense);
+    double const to_near = near.len(), to_far = far.len();
+    if (to_near == 0.0 || to_far <= to_near || !(is_root(sense) || is_root(-sense))) return false;
+    QELvector const bend = (far / to_far - near / to_near) / (to_far - to_near);
+    direction = normalise(near / to_near - to_near * bend);
+    curvature = 2.0 * perpendicular_part(bend, direction);
+    speed = to_near / step;
+    return true;
   }
 
   curve const* path;

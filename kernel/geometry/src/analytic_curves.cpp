@@ -45,24 +45,32 @@ struct ellipse_distance {
     return std::cbrt(a * a * x * x) + std::cbrt(b * b * y * y) < std::cbrt(focal * focal);
   }
 
+  // The other way round.
+  double direction_of_normal(double angle) const {
+    phase const at(angle);
+    return angle + std::atan2((a - b) * at.sin * at.cos, b * at.cos * at.cos + a * at.sin * at.sin);
+  }
+
   // Where the normal has this direction. Both count on together.
   double angle_of_normal(double direction) const {
     phase const at(direction);
     return direction + std::atan2((b - a) * at.sin * at.cos, a * at.cos * at.cos + b * at.sin * at.sin);
   }
 
-  // The steps turn evenly, so that none leads past the tip of a narrow ellipse to its other leg.
+  // The steps turn evenly, so that none leads past the tip of a narrow ellipse to its other leg. The first are short,
+  // as the two minima may be close together.
   double downhill_from(double angle) const {
-    constexpr int steps = 64;
-    phase const at(angle);
-    double direction = angle + std::atan2((a - b) * at.sin * at.cos, b * at.cos * at.cos + a * at.sin * at.sin);
-    double const step = (slope(at) < 0.0 ? 1.0 : -1.0) * QEL_TWO_PI / steps;
-    for (int i = 0; i < steps; ++i) {
-      double const next = angle_of_normal(direction += step);
-      if (slope(phase(next)) * step >= 0.0) {
+    constexpr double longest = QEL_TWO_PI / 64, shortest = longest / 1024;
+    double direction = direction_of_normal(angle);
+    double const sense = slope(phase(angle)) < 0.0 ? 1.0 : -1.0;
+    double turned = 0.0;
+    for (double step = shortest; turned < QEL_TWO_PI; step = std::min(2.0 * step, longest)) {
+      double const next = angle_of_normal(direction += sense * step);
+      if (slope(phase(next)) * sense >= 0.0) {
         return minimum_between(std::min(angle, next), std::max(angle, next), 0.5 * (angle + next));
       }
       angle = next;
+      turned += step;
     }
     return nearest();
   }
