@@ -1,11 +1,15 @@
 #include "blnd/blend_api/src/halved_blends.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/split_merge.hpp"
@@ -16,9 +20,20 @@ namespace {
 
 constexpr double share_before_joint = 0.9;
 
+// The ball then rolls on over the face beyond, and does not stop in the middle.
+bool passes_smooth_edge(EDGE const* edge, double reach) {
+  QELposition const middle = edge_mid_pos(edge);
+  auto const is_passed = [&](EDGE const* side) {
+    return blend_edge_convexity(side) == smooth_edge_class && closest_point_on_edge(side, middle).distance < reach;
+  };
+  return std::ranges::any_of(faces_of(edge),
+                             [&](FACE const* face) { return std::ranges::any_of(edges_of(face), is_passed); });
+}
+
 double room_in(double share, EDGE const* edge) {
   if (edge->start() == edge->end() || !find<ATTRIB_CONST_ROUND>(edge)) return 0.0;
-  return share * edge->length() / reach_of_blend(edge);
+  double const reach = reach_of_blend(edge);
+  return passes_smooth_edge(edge, reach) ? 0.0 : share * edge->length() / reach;
 }
 
 }  // namespace
