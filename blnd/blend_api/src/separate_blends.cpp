@@ -193,11 +193,16 @@ std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
 // The ends of edges whose blends cross others there, one of each two. All are of one kind.
 std::vector<edge_end> ends_that_cross(ENTITY_LIST const& blended) {
   std::vector<edge_end> ends;
+  auto const has_stop_there = [](edge_end const& end) {
+    ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(end.edge);
+    return blend && stop_angle_at(*blend, end.vertex == end.edge->start() ? at_start : at_end) > 0.0;
+  };
   auto const is_new = [&](crossing const& found) {
     edge_convexity_class const kind = blend_edge_convexity(found.one.edge);
     return blend_edge_convexity(found.other.edge) == kind &&
            (ends.empty() || blend_edge_convexity(ends.front().edge) == kind) &&
-           std::ranges::count(ends, found.one) + std::ranges::count(ends, found.other) == 0;
+           std::ranges::count(ends, found.one) + std::ranges::count(ends, found.other) == 0 &&
+           !has_stop_there(found.one) && !has_stop_there(found.other);
   };
   while (std::optional<crossing> const found = find_crossing(blended, is_new)) {
     bool const is_longer = found->one.edge->length() > found->other.edge->length() + QELresabs;
