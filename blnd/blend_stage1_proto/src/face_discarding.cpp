@@ -82,14 +82,6 @@ bool between_same_faces(blend_seq const& seq) {
   });
 }
 
-bool springs_meet_at(VERTEX const* vertex) {
-  ATT_BL_SEG const* first = find_seg_attrib(vertex);
-  for (ATT_BL_SEG const* other = first; other; other = find_next_seg_attrib(other)) {
-    if (other->support() != first->support()) return true;
-  }
-  return false;
-}
-
 struct face_end {
   ATT_BL_SEG const* cross = nullptr;
   bool pointy = false;
@@ -104,7 +96,8 @@ verdict judge_ends(LOOP const* loop) {
   for (COEDGE const* coedge : coedges_of(loop)) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (runs_across(segment)) (starts_on_left(segment) ? start : end).cross = segment;
-    if (runs_along(segment) && springs_meet_at(coedge->start())) (starts_on_left(segment) ? end : start).pointy = true;
+    if (is_pointy_corner(find_seg_attrib(coedge->previous()), segment))
+      (starts_on_left(segment) ? end : start).pointy = true;
   }
   if (!start.found() || !end.found()) {
     QEL_TRACE(nblend_module_header, 40, "\nFailed to find both ends of face - error?");
