@@ -6,6 +6,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
+#include "blnd/blend_api/src/disc_rims.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
@@ -110,7 +111,7 @@ class surroundings {
 // A fix for one network alone has its own ways with these.
 bool needs_own_fix(ENTITY_LIST const& network) {
   return joints_meet(network) || edges_mix_blends(network) || may_be_divided(network) || end_at_thin_lugs(network) ||
-         reach_sunk_holes(network) || reach_beyond_slots(network);
+         reach_sunk_holes(network) || reach_beyond_slots(network) || come_clear_of_discs(network);
 }
 
 // A fix may first close a sheet, or set the copies of a pattern aside, and that depends on all that it is to make.
