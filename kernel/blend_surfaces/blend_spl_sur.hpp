@@ -142,7 +142,8 @@ class blend_spl_sur : public spl_sur {
 
   // A parameter curve over the v range for the spring on a spline support.
   virtual std::unique_ptr<bs2_curve_def> fit_spring(blend_surface_side side) const;
-  // A foot on the defining curve stops at an end of that. From there this goes on to the slice in line with the point.
+  // A foot on the defining curve stops at an end of that. Past a fork, this goes on from there to the slice in line
+  // with the point.
   double past_defining_curve(QELposition const& point, double v) const;
   void set_support(blend_surface_side side, blend_support support);
 

@@ -469,7 +469,7 @@ void blend_spl_sur::end_in_point(QELposition const& tip) {
 
 double blend_spl_sur::past_defining_curve(QELposition const& point, double v) const {
   constexpr int corrections = 3;
-  if (spine_range().contains(v, -QELresnor)) return v;
+  if (!past_fork_ || spine_range().contains(v, -QELresnor)) return v;
   for (int i = 0; i < corrections; ++i) {
     v_bl_contacts const* const slice = find_slice(v, 1);
     if (!slice) break;

@@ -192,9 +192,30 @@ point_containment point_in_body(QELposition const& position, BODY const* body) {
   return solid_classifier(faces_of(body)).classify(position);
 }
 
+namespace {
+
+// A plane on which the shell ends in the direction of an axis must face that way.
+std::optional<bool> outermost_plane_faces_inwards(SHELL const* shell, QELbox const& box) {
+  for (FACE const* face : faces_of(shell)) {
+    if (!is_wall(face) || !is_PLANE(face->geometry())) continue;
+    auto const& flat = as<plane>(face->geometry()->equation());
+    for (int axis = 0; axis < 3; ++axis) {
+      if (std::fabs(flat.normal[axis]) < 1.0 - QELresmch) continue;
+      double const place = flat.root_point[axis];
+      bool const is_last = box.high()[axis] - place < 2.0 * QELresabs;
+      if (!is_last && place - box.low()[axis] > 2.0 * QELresabs) break;
+      return ((flat.normal[axis] > 0.0) != (face->sense() == REVERSED)) != is_last;
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
 bool faces_inwards(SHELL const* shell) {
   constexpr double rough_accuracy = 1e-4;
   QELbox const box = get_shell_box(shell);
+  if (std::optional<bool> const inwards = outermost_plane_faces_inwards(shell, box)) return *inwards;
   QELposition const beyond(box.mid().x(), box.mid().y(), box.high().z() + 0.1 * box.diagonal());
   switch (solid_classifier(faces_of(shell)).classify(beyond)) {
     case point_inside: return true;
