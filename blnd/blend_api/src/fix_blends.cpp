@@ -878,6 +878,9 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   if (std::ranges::none_of(work, is_marked)) sys_error(BL_EMPTY_SEQUENCE);
   reject_incomplete_marks(work);
   reject_vertices_without_blends(work);
+  for (ENTITY* entity : work) {
+    if (!is_marked(entity)) work.remove(entity);
+  }
   bool const may_reshape = body && !patterned && walls_may_be_made_whole();
   auto const fix = [&] { fix_to_the_ends(body, in_fixing_order(body, work), may_reshape); };
   bool const done = may_reshape && reach_plane_gaps(body, work) &&

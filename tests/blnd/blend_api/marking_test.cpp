@@ -119,6 +119,15 @@ TEST_F(marking, a_mark_replaces_the_previous_one_until_it_is_deleted) {
   EXPECT_EQ(save_to_string(block.get()), unmarked);
 }
 
+TEST_F(marking, a_fix_passes_over_edges_without_a_mark) {
+  owned_body const chamfered =
+      shape_from("hull 0 0 0 20 0 0 0 20 0 20 20 0 0 20 10 20 20 10 0 0 9 20 0 9 0 1 10 20 1 10");
+  ENTITY_LIST const rounded{sharp_edge_at(chamfered.get(), {0, 10, 10}), sharp_edge_at(chamfered.get(), {0, 0, 5}),
+                            sharp_edge_at(chamfered.get(), {0, 0.5, 9.5})};
+  ASSERT_TRUE(api_set_const_rounds(rounded, 2).ok());
+  EXPECT_TRUE(api_fix_blends(ENTITY_LIST(edges_of(chamfered.get()))).ok());
+}
+
 TEST_F(marking, bad_arguments_change_nothing) {
   owned_body const sheet = shape_from("wall 0 10 0 0 10 0 10 10");
   EDGE* fold = sharp_edge_at(sheet.get(), {10, 0, 5});
