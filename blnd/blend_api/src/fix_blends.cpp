@@ -765,8 +765,7 @@ class marked_blends {
   run_record run_all() const {
     return attempt([&] {
       fix_marked(body_, entities_);
-      // A ball that has rolled on over such a wall may have taken all behind it away.
-      if (may_run_over_a_wall() && std::ranges::any_of(low_walls_, &ENTITY::is_lost)) bl_sys_error(BL_UNFIN_SHEET);
+      if (may_run_over_a_wall() && std::ranges::any_of(low_walls_, &low_wall::is_passed)) bl_sys_error(BL_UNFIN_SHEET);
     });
   }
 
@@ -774,7 +773,7 @@ class marked_blends {
   ENTITY_LIST const& entities_;
   bool const may_reshape_;  // Whether walls may be joined or extended while the blends are made.
   asked_blends const asked_{entities_};
-  ENTITY_LIST const low_walls_ = low_walls_ending(entities_);
+  std::vector<low_wall> const low_walls_ = low_walls_ending(entities_);
   bool is_in_parts_ = false;
 };
 

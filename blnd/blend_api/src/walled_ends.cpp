@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -74,13 +75,17 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
   QELunit_vector const inwards = end == at_start ? edge_start_dir(edge) : -edge_end_dir(edge);
   std::vector<EDGE*> const around = edges_around(vertex);
-  ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+  double const reach = reach_of_blend(edge);
   auto const is_short = [&](EDGE const* foot) {
     return std::max(distance(foot->start_pos(), vertex->position()), distance(foot->end_pos(), vertex->position())) <
-           round->radius();
+           reach;
+  };
+  // Of a slanted wing, what counts is how far it goes from the edge.
+  auto const breadth = [&](EDGE const* wing) {
+    return perpendicular_part(wing->end_pos() - wing->start_pos(), inwards).len();
   };
   auto const is_low = [&](EDGE const* wing) {
-    if (wing == edge || blend_edge_convexity(wing) != concave_edge_class || wing->length() >= round->radius() ||
+    if (wing == edge || blend_edge_convexity(wing) != concave_edge_class || breadth(wing) >= reach ||
         !goes_on_past(wing, vertex, edge))
       return false;
     EDGE const* const beyond = foot_beyond_bend(wing, vertex, edge);
@@ -93,6 +98,13 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
     if (dot(ahead, inwards) > QELresnor && !cuts_off_the_land(ahead, edge, vertex)) return face;
   }
   return nullptr;
+}
+
+EDGE const* lone_convex_edge(ENTITY_LIST const& blended) {
+  EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
+  bool const suits = edge && (find<ATTRIB_CONST_ROUND>(edge) || find<ATTRIB_CONST_CHAMFER>(edge)) &&
+                     is_linear_edge(edge) && blend_edge_convexity(edge) == convex_edge_class;
+  return suits ? edge : nullptr;
 }
 
 double reach_round(BODY const* body) {
@@ -132,11 +144,16 @@ bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge)
   return foot_beyond_bend(wing, vertex, edge);
 }
 
-ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended) {
-  EDGE const* const edge = lone_straight_edge(blended);
-  ENTITY_LIST walls;
+bool low_wall::is_passed() const { return face->is_lost() || point_in_face(corner, face) == point_outside_face; }
+
+std::vector<low_wall> low_walls_ending(ENTITY_LIST const& blended) {
+  EDGE const* const edge = lone_convex_edge(blended);
+  std::vector<low_wall> walls;
   if (!edge) return walls;
-  for (blend_end const end : {at_start, at_end}) walls.add(low_wall_at(edge, end));
+  for (blend_end const end : {at_start, at_end}) {
+    if (FACE* const face = low_wall_at(edge, end))
+      walls.push_back({face, end == at_start ? edge->start_pos() : edge->end_pos()});
+  }
   return walls;
 }
 
@@ -152,10 +169,10 @@ bool is_too_big_for_its_faces(ENTITY_LIST const& blended) {
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
-    for (FACE const* wall : low_walls_ending(blended).array<FACE>()) {
-      check_outcome(is_PLANE(wall->geometry())
-                        ? api_intersect(make_front(wall, body), copy)
-                        : api_subtract(make_core(as<cone>(wall->geometry()->equation()), body), copy));
+    for (low_wall const& wall : low_walls_ending(blended)) {
+      check_outcome(is_PLANE(wall.face->geometry())
+                        ? api_intersect(make_front(wall.face, body), copy)
+                        : api_subtract(make_core(as<cone>(wall.face->geometry()->equation()), body), copy));
     }
   });
 }

@@ -6,21 +6,32 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
-#include "kernel/model/entity_list.hpp"
+#include "kernel/base/vector.hpp"
 
 namespace qel {
 
 class BODY;
 class EDGE;
+class ENTITY_LIST;
+class FACE;
 class VERTEX;
 
 // Whether the wall at the end of a convex edge, which meets a face beside that in the wing, does not end there but goes
 // on in another face that the blend runs into, as below an older chamfer.
 bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge);
 
+struct low_wall {
+  FACE* face;
+  QELposition corner;  // where the edge ends
+
+  // Whether a ball has rolled on over the wall, and taken the corner away or all that was behind it.
+  bool is_passed() const;
+};
+
 // The walls at the ends of a single edge.
-ENTITY_LIST low_walls_ending(ENTITY_LIST const& blended);
+std::vector<low_wall> low_walls_ending(ENTITY_LIST const& blended);
 // Whether the ball finds no place on one of the faces beside the edge. It then rolls along the far side of that, with
 // nothing to stop it at such a wall.
 bool is_too_big_for_its_faces(ENTITY_LIST const& blended);
