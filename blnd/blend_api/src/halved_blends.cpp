@@ -18,8 +18,6 @@ namespace qel {
 
 namespace {
 
-constexpr double share_before_joint = 0.9;
-
 // The ball then rolls on over the face beyond, and does not stop in the middle.
 bool passes_smooth_edge(EDGE const* edge, double reach) {
   QELposition const middle = edge_mid_pos(edge);
@@ -30,24 +28,45 @@ bool passes_smooth_edge(EDGE const* edge, double reach) {
                              [&](FACE const* face) { return std::ranges::any_of(edges_of(face), is_passed); });
 }
 
-double room_in(double share, EDGE const* edge) {
-  if (edge->start() == edge->end() || !find<ATTRIB_CONST_ROUND>(edge)) return 0.0;
+bool can_be_parted(EDGE const* edge) {
+  return edge->start() != edge->end() && find<ATTRIB_CONST_ROUND>(edge) &&
+         !passes_smooth_edge(edge, reach_of_blend(edge));
+}
+
+// How much of the edge the blends of a corner take. An older round may have ended at that, so that the foot of the wall
+// comes down to the corner over its end: the fillet there then reaches farther up the edge.
+double length_taken_at(VERTEX const* corner, EDGE const* edge) {
   double const reach = reach_of_blend(edge);
-  return passes_smooth_edge(edge, reach) ? 0.0 : share * edge->length() / reach;
+  double taken = reach;
+  for (EDGE const* next : edges_around(corner)) {
+    VERTEX const* const far = next->start() == corner ? next->end() : next->start();
+    if (far == edge->start() || far == edge->end() || !find<ATTRIB_CONST_ROUND>(next)) continue;
+    edge_foot const foot = closest_point_on_edge(edge, far->position());
+    if (foot.distance < reach + QELresabs)
+      taken = std::max(taken, distance(foot.position, corner->position()) + reach_of_blend(next));
+  }
+  return taken;
 }
 
 }  // namespace
 
-double room_in_halves(EDGE const* edge) { return room_in(0.5, edge); }
+double room_in_halves(EDGE const* edge) {
+  if (!can_be_parted(edge)) return 0.0;
+  return edge->length() / (length_taken_at(edge->start(), edge) + length_taken_at(edge->end(), edge));
+}
 
 double room_before_joint(EDGE* edge, VERTEX const* corner) {
   EDGE const* const next = find_next_smooth_edge(edge, edge->start() == corner);
-  return next && next != edge && find<ATTRIB_CONST_ROUND>(next) ? room_in(share_before_joint, edge) : 0.0;
+  return next && next != edge && find<ATTRIB_CONST_ROUND>(next) && can_be_parted(edge)
+             ? edge->length() / length_taken_at(corner, edge)
+             : 0.0;
 }
 
 EDGE* halved_blends::begin(EDGE* edge, VERTEX const* corner) {
   bool const comes_first = edge->start() == corner;
-  double const near_share = room_in_halves(edge) > 1.0 ? 0.5 : share_before_joint;
+  VERTEX const* const other_end = comes_first ? edge->end() : edge->start();
+  double const taken_beyond = room_in_halves(edge) > 1.0 ? length_taken_at(other_end, edge) : 0.0;
+  double const near_share = 0.5 + 0.5 * (length_taken_at(corner, edge) - taken_beyond) / edge->length();
   double const place = edge->param_range().interpolate(comes_first ? near_share : 1.0 - near_share);
   EDGE* const second = sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(edge_param_pos(edge, place))));
   EDGE *const near = comes_first ? edge : second, *const far = comes_first ? second : edge;

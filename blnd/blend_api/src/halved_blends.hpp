@@ -11,15 +11,15 @@ class ATTRIB_FFBLEND;
 class EDGE;
 class VERTEX;
 
-// How often the reach of the edge's round goes into half of the edge; 0 if its blend cannot be made in halves.
+// How often what the blends at both ends take of the edge goes into that; 0 if its round cannot be made in halves.
 double room_in_halves(EDGE const* edge);
-// The same for a part that may reach nearly to the other end, since the blended chain goes on smoothly there; else 0.
+// The same with what they take at the corner alone, if the blended chain goes on smoothly at the other end; else 0.
 double room_before_joint(EDGE* edge, VERTEX const* corner);
 
 class halved_blends {
  public:
-  // Splits the edge in its middle, or near the other end where only that leaves enough room. Answers the half at the
-  // corner, whose round ends square there. The other half waits without its mark, or the round would run on over that.
+  // Splits the edge in the middle of what the blends at its ends leave. Answers the half at the corner, whose round
+  // ends square there. The other half waits without its mark, or the round would run on over that.
   EDGE* begin(EDGE* edge, VERTEX const* corner);
   // Gives the other halves their marks back.
   void go_on();
