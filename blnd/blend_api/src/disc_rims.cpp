@@ -37,6 +37,8 @@ struct disc_rim {
   bool is_hole;  // if what the blend cuts into lies outside the circle
   profile_point on_flat, on_wall;
   bool is_round = false;
+  // An earlier blend ended behind another disc, and took half of the ring there, from this direction on.
+  std::optional<QELunit_vector> blended_half{};
 
   bool is_blended() const { return on_wall.b != 0.0; }
 };
@@ -233,6 +235,12 @@ struct rim_among_discs {
   }
 };
 
+// Whether the point is on the way from the one axis to the other.
+bool lie_in_line(disc_rim const& one, QELposition const& point, disc_rim const& other) {
+  QELvector const out = point - one.centre;
+  return parallel(out - dot(out, one.axis) * one.axis, other.centre - one.centre, QELresnor);
+}
+
 // Nothing but the discs themselves bounds the two faces where the ring comes.
 bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
   auto const is_on = [](ellipse const& circle, disc_rim const& each) {
@@ -280,7 +288,8 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
   };
   auto const is_notch = [&](EDGE const* each) {
     auto const is_on_disc = [&](disc_rim const& other) {
-      return std::fabs(cross(other.axis, each->mid_pos() - other.centre).len() - other.radius) < QELresabs;
+      return std::fabs(cross(other.axis, each->mid_pos() - other.centre).len() - other.radius) < QELresabs ||
+             (other.blended_half && lie_in_line(rim.own, each->mid_pos(), other));
     };
     auto const is_on_wall = [&](flat_wall const& wall) {
       return std::fabs(dot(each->mid_pos() - wall.place, wall.out)) < QELresabs;
@@ -306,15 +315,28 @@ std::optional<rim_among_discs> find_discs_round(EDGE const* edge) {
   std::optional<disc_rim> const own = rim_of(edge);
   if (!own) return std::nullopt;
   rim_among_discs found{*own, blend_edge_convexity(edge) == convex_edge_class, {}, {}, {}};
+  auto const ends_behind = [&](disc_rim const& other) {
+    return std::ranges::any_of(std::array{edge->start_pos(), edge->end_pos()}, [&](QELposition const& end) {
+      return lie_in_line(*own, end, other) && distance(end, other.centre) > other.on_flat.a;
+    });
+  };
   for (COEDGE const* upright : coedges_of(side_on(edge, is_cylinder)->face())) {
-    if (auto const other = blended_disc_at(upright, *own, found.is_convex)) add_new(found.others, *other);
+    std::optional<disc_rim> other = blended_disc_at(upright, *own, found.is_convex);
+    if (!other) continue;
+    if (ends_behind(*other)) {
+      QELunit_vector const way = normalise(own->centre - other->centre);
+      bool const begins_here = triple_product(other->axis, way, coedge_mid_pos(upright) - other->centre) > 0.0;
+      other->blended_half = begins_here ? way : -way;
+    }
+    add_new(found.others, *other);
   }
   start_and_end<std::optional<disc_rim>> at;
   for (blend_end const end : {at_start, at_end}) {
     if (edge->start() == edge->end()) break;
     VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
     auto const blended = std::ranges::find_if(found.others, [&](disc_rim const& other) {
-      return std::fabs(distance(vertex->position(), other.centre) - other.on_flat.a) < QELresabs;
+      return std::fabs(distance(vertex->position(), other.centre) - other.on_flat.a) < QELresabs ||
+             (other.blended_half && lie_in_line(*own, vertex->position(), other));
     });
     if (blended != found.others.end()) {
       at[end] = *blended;
@@ -434,6 +456,14 @@ BODY* make_ring(rim_among_discs const& rim, BODY const* body) {
 // What is left of the disc, or of all that surrounds a hole, as far as the ring of another may reach. It goes on beyond
 // the rim's plane.
 BODY* make_rest(disc_rim const& rim, double reach, double depth, BODY const* body) {
+  if (rim.blended_half) {
+    disc_rim plain = rim;
+    plain.blended_half.reset();
+    plain.on_flat = plain.on_wall = {rim.radius, 0.0};
+    BODY* const rest = make_rest(plain, reach, depth, body);
+    check_outcome(api_subtract(make_ring(rim, ring_part{*rim.blended_half, QEL_PI}, body), rest));
+    return rest;
+  }
   double const far = rim.is_hole ? rim.radius + reach : 0.0;
   profile outline = rim.is_blended() ? section_of(rim) : profile{};
   outline.push_back({{rim.on_flat.a, -depth}});
@@ -539,7 +569,7 @@ void blend_disc_rims(BODY* body, ENTITY_LIST const& blended) {
           rims, [&](rim_among_discs const& each) { return !is_cut && are_same(each.own, other) && !each.is_whole(); });
       double const reach = 2.0 * (rim.own.radius + distance(rim.own.centre, other.centre));
       double const depth = rim.own.on_wall.b + other.on_wall.b;
-      if (is_cut || blended != rims.end()) other.on_flat = other.on_wall = {other.radius, 0.0};
+      if (!other.blended_half && (is_cut || blended != rims.end())) other.on_flat = other.on_wall = {other.radius, 0.0};
       BODY* const rest = make_rest(other, reach, depth, body);
       if (blended != rims.end()) check_outcome(api_subtract(make_ring(*blended, body), rest));
       check_outcome(api_subtract(rest, ring));
