@@ -45,8 +45,10 @@ struct edge_tangency_cache {
 bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache& cache, EDGE* other);
 
 // Whether a foot goes on smoothly into the next edge at the vertex, and a convex edge leaves that along their tangent,
-// with only a cusp of a face between, as the edge of a slope does from a rounded boss that stands on both. The ball of
-// a fillet rolls on over that, unless it is blended, too.
+// with only a cusp of a face between, as the edge of a slope does from a rounded boss that stands on both.
+bool touches_foot(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next);
+
+// The same for an edge that is not blended. The ball of a fillet rolls on over that.
 bool only_touches(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next);
 
 // Whether the edge is the foot of a curved wall, and the rim of the plate on which that stands touches it there, going

@@ -73,10 +73,11 @@ edge_array branching_rounds(VERTEX const* vertex) {
       rounds.push_back(edge);
     }
   }
-  // Two that go on into each other between smooth edges, or past one that only touches them, are one blend.
+  // Two that go on into each other between smooth edges, or past one that only touches them, are one blend. If that is
+  // blended, too, it is parted from them by its convexity.
   auto const is_plain = [&](EDGE* edge) {
     return std::ranges::count(rounds, edge) > 0 || bl_edge_mid_smooth(edge) ||
-           only_touches(edge, vertex, rounds[0], rounds[1]);
+           touches_foot(edge, vertex, rounds[0], rounds[1]);
   };
   if (rounds.size() == 2 && std::ranges::all_of(edges, is_plain)) return {};
   return rounds.size() >= 2 && tangent_count >= 3 ? rounds : edge_array();

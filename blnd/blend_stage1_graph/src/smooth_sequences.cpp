@@ -210,8 +210,12 @@ bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache
 }
 
 bool only_touches(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next) {
+  return !find_ffblend_attrib(edge) && touches_foot(edge, vertex, foot, next);
+}
+
+bool touches_foot(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next) {
   QELunit_vector const direction = direction_leaving(edge, vertex), onwards = direction_leaving(next, vertex);
-  return feet_go_on_past_edges_that_touch_them() && !find_ffblend_attrib(edge) && biparallel(direction, onwards) &&
+  return feet_go_on_past_edges_that_touch_them() && biparallel(direction, onwards) &&
          antiparallel(onwards, direction_leaving(foot, vertex)) && blend_edge_convexity(edge) == convex_edge_class &&
          blend_edge_convexity(foot) == concave_edge_class && blend_edge_convexity(next) == concave_edge_class;
 }
