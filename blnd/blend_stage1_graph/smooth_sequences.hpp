@@ -51,11 +51,6 @@ bool touches_foot(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE
 // The same for an edge that is not blended. The ball of a fillet rolls on over that.
 bool only_touches(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next);
 
-// Whether the edge is the foot of a curved wall, and the rim of the plate on which that stands touches it there, going
-// on straight both ways. The ball of a fillet has run off the plate before that, so nothing joins it to the next one.
-// If the rim is blended, that takes the fillets on.
-bool touches_rim(EDGE const* foot, VERTEX const* vertex);
-
 // Whether the edge ends where one of the sequence does, and the sequence does not just go on past it.
 bool touches_sequence(EDGE const* edge, blend_seq const& sequence);
 

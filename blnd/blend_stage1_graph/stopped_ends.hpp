@@ -14,8 +14,8 @@ class VERTEX;
 // that goes right round a wall, and there is cut off by another that touches it.
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge);
 
-// The same; also where such a wall cuts off a blend that does not go right round, or where another one only touches it.
-// What is blended beyond still belongs to the same network.
+// The same; also where such a wall cuts off a blend that does not go right round, where another one only touches it, or
+// where a fillet runs off its plate. What is blended beyond still belongs to the same network.
 bool ends_short_of(VERTEX const* vertex, EDGE const* edge);
 
 // Whether a neighbour takes one of its stops away.

@@ -57,14 +57,12 @@ void find_sequence(ENTITY* entity, ENTITY_LIST& sequence, ENTITY_LIST const& ask
 }
 
 // Whether two blends alone meet there, on faces of their own. There is nothing to mitre, and either ends at the vertex.
-// Faces that go over into each other smoothly count as one. Two fillets do not meet either where a rim touches them.
+// Faces that go over into each other smoothly count as one.
 bool only_touch_at(VERTEX const* vertex, ENTITY_LIST const& asked) {
   std::vector<EDGE*> around = edges_around(vertex);
-  bool const any_smooth = std::ranges::any_of(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
+  if (std::ranges::any_of(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); })) return false;
   std::erase_if(around, [&](EDGE* edge) { return !asked.contains(edge); });
   if (around.size() != 2 || asked.contains(vertex)) return false;
-  if (touches_rim(around.front(), vertex)) return true;
-  if (any_smooth) return false;
   std::vector<FACE*> const faces = faces_of(around.front());
   return std::ranges::none_of(faces_of(around.back()), [&](FACE* face) { return std::ranges::count(faces, face) > 0; });
 }

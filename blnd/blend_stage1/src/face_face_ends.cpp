@@ -10,7 +10,6 @@
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_graph/graph_attributes.hpp"
-#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_proto/remote_intervals.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
@@ -130,8 +129,6 @@ void face_face_run::find_mate(chain_end& end) const {
 
 void face_face_run::check_complexity(chain_end const& end) const {
   constexpr int most_sharp_edges = 3;
-  bool const is_joined = !end.open && (!end.vertex_blend || end.vertex_blend_is(bl_v_bi_blend));
-  if (edge_ && is_joined && touches_rim(edge_, end.vertex())) bl_sys_error(BL_END_TOO_CMPLX, edge_);
   if (!end.open && !end.vertex_blend && !vertex_smooth(end.vertex()) &&
       num_edges_at_vertex(end.vertex()) - end.n_smooth > most_sharp_edges) {
     bl_sys_error(BL_END_TOO_CMPLX, edge_);

@@ -220,20 +220,6 @@ bool touches_foot(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE
          blend_edge_convexity(foot) == concave_edge_class && blend_edge_convexity(next) == concave_edge_class;
 }
 
-bool touches_rim(EDGE const* foot, VERTEX const* vertex) {
-  if (blend_edge_convexity(foot) != concave_edge_class) return false;
-  QELunit_vector const direction = direction_leaving(foot, vertex);
-  bool goes_on = false, comes_back = false;
-  for (EDGE const* rim : edges_around(vertex)) {
-    if (!rim->geometry() || blend_edge_convexity(rim) != convex_edge_class) continue;
-    if (blended(rim)) return false;
-    QELunit_vector const along = direction_leaving(rim, vertex);
-    goes_on = goes_on || antiparallel(along, direction);
-    comes_back = comes_back || parallel(along, direction);
-  }
-  return goes_on && comes_back;
-}
-
 bool touches_sequence(EDGE const* edge, blend_seq const& sequence) {
   return std::ranges::any_of(sequence.edges(), [&](blend_edge const* member) {
     return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {

@@ -11,6 +11,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -135,6 +136,31 @@ bool only_touches_another(VERTEX const* vertex, EDGE const* edge) {
   });
 }
 
+// Whether the edge is the foot of a curved wall, and the rim of the plate on which that stands touches it there, going
+// on straight both ways. Where the side of the plate is in line with the wall, the fillet runs out to nothing there,
+// and so nothing joins it to the next one. If the rim is blended, that takes the fillets on.
+bool runs_out_at_rim(VERTEX const* vertex, EDGE const* foot) {
+  if (!blends_may_run_out_together() || blended(vertex) || blend_edge_convexity(foot) != concave_edge_class)
+    return false;
+  std::vector<FACE*> const own = faces_of(foot);
+  auto const normal = [&](FACE const* face) { return sg_get_face_normal(face, vertex->position()); };
+  auto const is_in_line = [&](FACE const* side) {
+    return !foot->coedge(side) && std::ranges::any_of(own, [&](FACE const* wall) {
+      return parallel(normal(wall), normal(side), res_near_tangent.value());
+    });
+  };
+  QELunit_vector const direction = edge_dir_at(foot, vertex);
+  bool goes_on = false, comes_back = false;
+  for (COEDGE const* leaving : coedges_leaving(vertex)) {
+    EDGE const* const rim = leaving->edge();
+    if (!rim->geometry() || blend_edge_convexity(rim) != convex_edge_class) continue;
+    if (blended(rim) || std::ranges::none_of(faces_of(rim), is_in_line)) return false;
+    (dot(coedge_start_dir(leaving), direction) > 0.0 ? comes_back : goes_on) |=
+        biparallel(coedge_start_dir(leaving), direction);
+  }
+  return goes_on && comes_back;
+}
+
 }  // namespace
 
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
@@ -146,7 +172,8 @@ bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
 }
 
 bool ends_short_of(VERTEX const* vertex, EDGE const* edge) {
-  return stops_short_of(vertex, edge) || runs_into_touching_wall(vertex, edge) || only_touches_another(vertex, edge);
+  return stops_short_of(vertex, edge) || runs_into_touching_wall(vertex, edge) || only_touches_another(vertex, edge) ||
+         runs_out_at_rim(vertex, edge);
 }
 
 bool has_stop_used_up(EDGE const* edge) {
