@@ -662,20 +662,20 @@ void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
 void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, network_partings const& partings) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
-  for (ENTITY* entity : base) {
-    auto* const edge = static_cast<EDGE*>(entity);
+  for (EDGE* edge : asked.array<EDGE>()) {
     // The end of a fillet may stand on a part of the edge, which is its foot then.
     edge_convexity_class const kind = blend_edge_convexity(edge);
     bool const has_turned = is_sharp(kind) && has_mark(edge, kind == convex_edge_class ? was_concave : was_convex);
-    if (!is_sharp(kind) || has_turned) {
-      remove_generic_named_attribute(edge, base_group);
-      remove_generic_named_attribute(edge, to_be_made);
-      base.remove(edge);
-      // The first blends have left nothing here to blend.
-      if (has_turned || kind == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
-    } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
-      carry_round_over(new_edges, edge, partings, base);
-    }
+    if (is_sharp(kind) && !has_turned) continue;
+    remove_generic_named_attribute(edge, base_group);
+    remove_generic_named_attribute(edge, to_be_made);
+    base.remove(edge);
+    // The first blends have left nothing here to blend.
+    if (has_turned || kind == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
+  }
+  for (ENTITY* entity : base) {
+    auto* const edge = static_cast<EDGE*>(entity);
+    if (!is_chamfer(find<ATTRIB_BLEND>(edge))) carry_round_over(new_edges, edge, partings, base);
   }
   propogate_chamfer_attribute(base, new_edges, base);
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
