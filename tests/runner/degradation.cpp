@@ -340,7 +340,13 @@ int degrade_rounds(BODY* body, degradation const& wanted) {
   }
   for (EDGE* edge : edges.array<EDGE>()) replace_curve(edge, wanted);
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
+    // On a closed curve, the range that an edge finds by itself may become the other arc.
+    std::vector<std::pair<EDGE*, QELinterval>> kept;
+    for (EDGE* edge : edges_around(vertex)) {
+      if (edge->geometry()) kept.emplace_back(edge, edge->param_range());
+    }
     vertex->set_geometry(new APOINT(vertex->position() + wanted.step));
+    for (auto const& [edge, range] : kept) edge->set_param_range(range);
   }
   for (ENTITY* edge : edges) {
     sg_rm_pcurves_from_entity(edge);

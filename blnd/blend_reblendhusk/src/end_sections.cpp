@@ -8,6 +8,7 @@
 #include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/healing/healed_geometry.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -74,7 +75,17 @@ class joint {
     move_corner(run_.last->end(), found.face_at_run_start ? found.edge_pos : found.face_pos);
   }
 
-  static void move_corner(VERTEX* vertex, QELposition const& position) {
+  // Another face may have cut the joint off before it comes to its support.
+  bool is_cut_off(VERTEX const* vertex, QELposition const& position) const {
+    std::vector<FACE*> beside = faces_around(vertex);
+    std::erase_if(beside, [&](FACE const* face) { return group_.faces.contains(face); });
+    return !beside.empty() && std::ranges::none_of(beside, [&](FACE const* face) {
+      return distance(position, face->geometry()->equation().find_foot(position).point) <= tol_;
+    });
+  }
+
+  void move_corner(VERTEX* vertex, QELposition const& position) const {
+    if (is_cut_off(vertex, position)) return;
     rq_set_geometry(vertex, new APOINT(position));
     rq_set_computed(vertex);
   }
