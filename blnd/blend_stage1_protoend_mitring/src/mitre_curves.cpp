@@ -20,6 +20,9 @@ surf_surf_list closed_form(surface const& a, surface const& b, mitre_curve_reque
     if (line.undefined()) return nullptr;
     return std::make_unique<surf_surf_int>(line.subset({0.0, line.param(end.pos)}));
   }
+  if (request.n_curves == 1 && are_equal_cylinders_askew(&a, &b)) {
+    if (surf_surf_list arc = nearly_crossing_cylinder_arc(as<cone>(a), as<cone>(b), start.pos, end.pos)) return arc;
+  }
   if (!cone_special_case(&a, &b)) return nullptr;
   return crossing_cylinder_arcs(as<cone>(a), as<cone>(b), start.pos, end.pos, request.n_curves);
 }
