@@ -466,14 +466,13 @@ bool blend_trial::is_made_elsewhere() const {
   }
   auto const is_wide = [&](seen_face const& each) {
     bool const is_nearest = each.distance < nearest + slack;
-    return round ? is_wide_round(each.face, each.point, is_nearest)
-                 : is_nearest && is_wide_chamfer(each.face, each.point);
+    if (round) return is_wide_round(each.face, each.point, is_nearest);
+    return is_nearest ? is_wide_chamfer(each.face, each.point) : is_chamfer_below_a_wall(each.face, each.point);
   };
-  return std::ranges::any_of(seen, is_wide) || (round && std::any_of(next, near.end(), [&](boxed_face const& far) {
-                                                  std::optional<seen_face> const each =
-                                                      seen_from(asked_, at_, far.face, slack);
-                                                  return each && is_wide(*each);
-                                                }));
+  return std::ranges::any_of(seen, is_wide) || std::any_of(next, near.end(), [&](boxed_face const& far) {
+           std::optional<seen_face> const each = seen_from(asked_, at_, far.face, slack);
+           return each && is_wide(*each);
+         });
 }
 
 bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool nearest) const {
@@ -499,15 +498,20 @@ bool blend_trial::is_ball_asked_for(rolled_ball const& ball) const {
 // Past a corner that bends towards the blend by a few degrees, the next face is carried on right under the edge. Past a
 // sharper bend, or a curved face, ends the blend as it should.
 bool blend_trial::is_left_under_a_cap(double depth) const {
+  return asked_.kind == asked_blend::shape::round && !asked_.varies() && is_under_the_next_wall(depth);
+}
+
+bool blend_trial::is_under_the_next_wall(double depth) const {
   constexpr double slight = 0.1;  // as the sine of the angle
-  if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
+  bool const round = asked_.kind == asked_blend::shape::round;
   double const reach = place_.reach_from(at_.root), taken = distance(at_.root, place_.middle);
   bool stands = false, is_made = false;
   for (boxed_face const& near : nearest_boxes_first(asked_.body, at_.root, reach)) {
     std::optional<seen_face> const each = seen_from(asked_, at_, near.face, alike * reach);
     if (!each) continue;
-    std::optional<rolled_ball> const ball = ball_of(asked_, near.face->geometry()->equation(), each->point);
-    if (ball && is_ball_asked_for(*ball)) {
+    surface const& shape = near.face->geometry()->equation();
+    std::optional<rolled_ball> const ball = round ? ball_of(asked_, shape, each->point) : std::nullopt;
+    if (round ? ball && is_ball_asked_for(*ball) : lies_on(shape, place_, tolerance())) {
       is_made = true;
     } else if (each->distance < depth * taken && is_PLANE(near.face->geometry()) &&
                !is_of_support(asked_, left_side, near.face) && !is_of_support(asked_, right_side, near.face)) {
@@ -541,6 +545,13 @@ bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) co
   return lies_on(face->geometry()->equation(), place_, tolerance()) ||
          (face->bulletin_type() == CREATE_BULLETIN &&
           (has_varying_section() || !leads_from_support_to_support(asked_, at_, face, point)));
+}
+
+// The next wall, carried on under the edge, may have cut it off before it got to the middle of its section.
+bool blend_trial::is_chamfer_below_a_wall(FACE const* face, QELposition const& point) const {
+  return !is_ring() && face->bulletin_type() == CREATE_BULLETIN &&
+         lies_on(face->geometry()->equation(), place_, tolerance()) && reaches_section(face, point, at_, tolerance()) &&
+         !is_under_the_next_wall(1.0);
 }
 
 // A chamfer keeps its sizes exactly only where they mean the same all along. The faces may also stand square at the

@@ -106,9 +106,11 @@ class blend_trial {
   bool is_ball_asked_for(rolled_ball const& ball) const;
   // By less than a share of what the blend takes there.
   bool is_left_under_a_cap(double depth) const;
+  bool is_under_the_next_wall(double depth) const;
   bool has_rolled_on() const;
   bool is_wide_round(FACE const* face, QELposition const& point, bool nearest) const;
   bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
+  bool is_chamfer_below_a_wall(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
   bool has_lost_its_face_to_another() const;
   bool is_covered_by_another() const;
