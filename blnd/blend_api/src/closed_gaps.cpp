@@ -163,7 +163,7 @@ bool is_in_one_piece(SHELL const* shell) {
 void open_gaps(BODY const* body) {
   ENTITY_LIST shells;
   for (FACE* face : faces_of(body)) {
-    if (!find_named_attrib(face, cover_mark)) continue;
+    if (!closes_gap(face)) continue;
     shells.add(face->shell());
     delete_face(face);
   }
@@ -209,5 +209,7 @@ void blend_with_gaps_closed(BODY* body, ENTITY_LIST const& blended, std::functio
   set_sides(body, double_sided, content);
   reject_faulty_changes(body);
 }
+
+bool closes_gap(FACE const* face) { return find_named_attrib(face, cover_mark) != nullptr; }
 
 }  // namespace qel
