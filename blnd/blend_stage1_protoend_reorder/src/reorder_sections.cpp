@@ -65,7 +65,8 @@ std::optional<QELinterval> spring_range(open_corner const& corner) {
 std::optional<QELposition> roll_onto_neighbour(open_corner const& own, open_corner const& other, double radius) {
   ball_track const track(own.support(), own.spring(), opposite(own.end));
   surface const& target = other.sheet_face()->geometry()->equation();
-  QELpar_pos const guess = place_on_blend(other.contact(), target);
+  // The corner of that face may lie far round it from where the ball comes to touch it.
+  QELpar_pos const guess = target.param(ball_centre(own.contact(), radius));
   bool ran_off = false;
   std::optional<QELposition> centre = track.roll_up_to(target, guess, radius, ran_off);
   if (!ran_off) return centre;
