@@ -157,20 +157,32 @@ blend_int const* wall_end_before(support_entity const* wall, double section, ble
   return left_at;
 }
 
+// Where a stop cuts a blend off. The contacts lie as far before and behind the section, on the near support and the far
+// one, as it is askew.
+struct stop_place {
+  double section = 0.0;
+  double skew = 0.0;
+};
+
 // The section at the very end of an edge passes a wall that ends a little askew just beyond that, where nothing could
-// be cut. It then goes back to where both springs are on their walls.
-double back_on_to_walls(double section, blend_end end, support_entity* near, support_entity* far) {
-  constexpr double slight = 0.0872;  // the sine of 5 degrees
-  double best = section;
+// be cut. It then turns about the end of the edge until it is on that wall. If the other wall has no room for that, it
+// goes back to where both springs are on their walls.
+stop_place turn_on_to_walls(double section, blend_end end, support_entity* near, support_entity* far) {
+  constexpr double slight = 0.0872, steep = 0.5;  // how far along the edge, for each unit of the blend's width
+  stop_place back{section};
   for (auto const& [wall, other] : {std::pair(near, far), std::pair(far, near)}) {
     blend_int const* const left_at = wall_end_before(wall, section, end);
     if (!left_at) continue;
+    double const wall_end = left_at->param();
     QELposition const there = left_at->point(), at_section = wall->point_curve->cur()->eval_position(section);
-    double const width = distance(there, other->point_curve->cur()->eval_position(left_at->param()));
-    if (distance(there, at_section) > slight * width) continue;
-    best = end == at_start ? std::max(best, left_at->param()) : std::min(best, left_at->param());
+    double const width = distance(there, other->point_curve->cur()->eval_position(wall_end));
+    double const askew = distance(there, at_section) / width;
+    if (askew < steep && !wall_end_before(other, 2.0 * section - wall_end, end))
+      return {section, wall == near ? section - wall_end : wall_end - section};
+    if (askew < slight)
+      back.section = end == at_start ? std::max(back.section, wall_end) : std::min(back.section, wall_end);
   }
-  return best;
+  return back;
 }
 
 }  // namespace
@@ -194,16 +206,18 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
     if (!there) bl_sys_error(BL_BLEND_TOO_BIG, edge);  // No ball reaches the stop.
     u = *there;
   }
-  if (setback < QELresabs) u = back_on_to_walls(u, end, near_support, far_support);
-  double skew = 0.0;
+  stop_place place{u};
   if (std::fabs(setback_diff) > QELresabs) {
     double const speed = path.eval_deriv_len(u);
     if (speed < QELresabs) return stopped_endcap_refused;
-    skew = 0.5 * setback_diff / speed;
+    place.skew = 0.5 * setback_diff / speed;
+  } else if (setback < QELresabs) {
+    place = turn_on_to_walls(u, end, near_support, far_support);
   }
+  auto const [section, skew] = place;
 
-  contact_corner const near = corner_in(face, near_support->request_int(u - skew));
-  contact_corner const far = corner_in(face, far_support->request_int(u + skew));
+  contact_corner const near = corner_in(face, near_support->request_int(section - skew));
+  contact_corner const far = corner_in(face, far_support->request_int(section + skew));
   if (!near.in || !far.in || !is_spring_edge(find_seg_attrib(near.in)) ||
       !is_spring_edge(find_seg_attrib(far.out ? far.out : far.in))) {
     return stopped_endcap_refused;
@@ -216,9 +230,9 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
   if (!cut) return stopped_endcap_refused;
   disconnect_face_atts(cut);
 
-  blend_int const* reference = skew == 0.0 ? near.contact : near_support->request_int(u);
-  QELposition const centre =
-      straight_blend ? path.eval_position(crossing_param(path, edge, t)) : reference->spine_P(blend_surface, spine);
+  blend_int const* reference = skew == 0.0 ? near.contact : near_support->request_int(section);
+  QELposition const centre = straight_blend && section == u ? path.eval_position(crossing_param(path, edge, t))
+                                                            : reference->spine_P(blend_surface, spine);
   QELunit_vector const normal =
       section_normal(near.contact->point(), far.contact->point(), centre, edge_param_pos(edge, t));
   ATT_BL_SEG* segment = segment_of(cut);
