@@ -267,11 +267,22 @@ int convex_lead_in(ENTITY_LIST const& network) {
   return lead;
 }
 
+// Whether the edge of a chamfer or slope goes on in line as the foot of something, and both are blended. The blend of
+// the first would run on below the foot, and take that away.
+bool goes_on_as_blended_foot(VERTEX const* corner, vertex_survey const& survey) {
+  return std::ranges::any_of(survey.blended, [&](EDGE* edge) {
+    return is_convex(edge) && std::ranges::any_of(survey.blended, [&](EDGE* next) {
+             return becomes_a_foot(edge, corner, next) && !lie_below_one_wall(next, edge, corner);
+           });
+  });
+}
+
 bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey) {
   if (std::optional<bool> const alone = convex_is_alone(vertex, survey)) return *alone;
   bool convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
                           ? convex_first_by_tangents(vertex, survey)
                           : survey.convex_lead >= 0;
+  if (edges_that_go_on_from_a_foot_do_not_count() && goes_on_as_blended_foot(vertex, survey)) convex_first = false;
   auto const has_chamfer = [](EDGE const* edge) { return is_chamfer(find<ATTRIB_BLEND>(edge)); };
   if (chamfers_go_in_the_roomier_order() && std::ranges::all_of(survey.blended, has_chamfer)) {
     // The whole network is asked, so that each of its corners has the same answer.
@@ -662,20 +673,20 @@ void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
 void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, network_partings const& partings) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
-  for (EDGE* edge : asked.array<EDGE>()) {
+  for (ENTITY* entity : base) {
+    auto* const edge = static_cast<EDGE*>(entity);
     // The end of a fillet may stand on a part of the edge, which is its foot then.
     edge_convexity_class const kind = blend_edge_convexity(edge);
     bool const has_turned = is_sharp(kind) && has_mark(edge, kind == convex_edge_class ? was_concave : was_convex);
-    if (is_sharp(kind) && !has_turned) continue;
-    remove_generic_named_attribute(edge, base_group);
-    remove_generic_named_attribute(edge, to_be_made);
-    base.remove(edge);
-    // The first blends have left nothing here to blend.
-    if (has_turned || kind == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
-  }
-  for (ENTITY* entity : base) {
-    auto* const edge = static_cast<EDGE*>(entity);
-    if (!is_chamfer(find<ATTRIB_BLEND>(edge))) carry_round_over(new_edges, edge, partings, base);
+    if (!is_sharp(kind) || has_turned) {
+      remove_generic_named_attribute(edge, base_group);
+      remove_generic_named_attribute(edge, to_be_made);
+      base.remove(edge);
+      // The first blends have left nothing here to blend.
+      if (has_turned || kind == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
+    } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
+      carry_round_over(new_edges, edge, partings, base);
+    }
   }
   propogate_chamfer_attribute(base, new_edges, base);
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
