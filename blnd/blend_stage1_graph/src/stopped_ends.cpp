@@ -140,18 +140,19 @@ bool only_touches_another(VERTEX const* vertex, EDGE const* edge) {
 // on straight both ways. Where the side of the plate is in line with the wall, the fillet runs out to nothing there,
 // and so nothing joins it to the next one. If the rim is blended, that takes the fillets on.
 bool runs_out_at_rim(VERTEX const* vertex, EDGE const* foot) {
-  if (!blends_may_run_out_together() || blended(vertex) || blend_edge_convexity(foot) != concave_edge_class)
+  std::vector<COEDGE*> const around = coedges_leaving(vertex);
+  if (around.size() < 4 || !blends_may_run_out_together() || blended(vertex) ||
+      blend_edge_convexity(foot) != concave_edge_class)
     return false;
-  std::vector<FACE*> const own = faces_of(foot);
   auto const normal = [&](FACE const* face) { return sg_get_face_normal(face, vertex->position()); };
   auto const is_in_line = [&](FACE const* side) {
-    return !foot->coedge(side) && std::ranges::any_of(own, [&](FACE const* wall) {
+    return !foot->coedge(side) && std::ranges::any_of(faces_of(foot), [&](FACE const* wall) {
       return parallel(normal(wall), normal(side), res_near_tangent.value());
     });
   };
   QELunit_vector const direction = edge_dir_at(foot, vertex);
   bool goes_on = false, comes_back = false;
-  for (COEDGE const* leaving : coedges_leaving(vertex)) {
+  for (COEDGE const* leaving : around) {
     EDGE const* const rim = leaving->edge();
     if (!rim->geometry() || blend_edge_convexity(rim) != convex_edge_class) continue;
     if (blended(rim) || std::ranges::none_of(faces_of(rim), is_in_line)) return false;
