@@ -18,8 +18,10 @@ class VERTEX;
 class blend_edge;
 class support_entity;
 
+// Whether the other edge runs along the whole of the coedge, as on a rib between two pockets.
+bool ends_face_all_along(EDGE const* far, COEDGE const* coedge);
 // Whether the flat face of the coedge ends on the way from there to a point that a ball touches, as a tooth of a comb
-// does before the next one. Holes in it are no end.
+// does before the next one. Holes in it are no end, unless they have an edge along the whole coedge.
 bool face_ends_before(COEDGE const* coedge, QELposition const& touch);
 
 // Whether beside the coedge its flat face ends only at edges that lead away from there: from the ends of the coedge, or

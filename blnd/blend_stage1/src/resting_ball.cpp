@@ -11,6 +11,7 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom/blend_cross_curve.hpp"
+#include "blnd/blend_stage1_proto/narrow_supports.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -75,7 +76,9 @@ class exit_chooser {
     if (!is_linear_edge(entry_.edge)) return;
     double end = std::numeric_limits<double>::infinity();
     for (edge_face_int const* exit : exits) {
-      if (coedge_in(face_, exit->edge)->loop() != entry_coedge_->loop()) continue;
+      bool const is_end = coedge_in(face_, exit->edge)->loop() == entry_coedge_->loop() ||
+                          ends_face_all_along(exit->edge, entry_coedge_);
+      if (!is_end) continue;
       if (double const way = way_inwards(*exit); way > QELresabs) end = std::min(end, way);
     }
     std::erase_if(exits, [&](edge_face_int const* exit) { return way_inwards(*exit) > end + QELresabs; });

@@ -18,6 +18,7 @@
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -158,6 +159,15 @@ int bl_spring_imprint_chain::is_spurious(blend_edge const* edge) const {
   return most;
 }
 
+bool ends_face_all_along(EDGE const* far, COEDGE const* coedge) {
+  if (!runs_along(far, coedge)) return false;
+  QELposition const start = coedge->edge()->start_pos();
+  QELunit_vector const along = edge_start_dir(coedge->edge());
+  double const length = distance(start, coedge->edge()->end_pos());
+  auto const [first, last] = std::minmax({dot(far->start_pos() - start, along), dot(far->end_pos() - start, along)});
+  return first < QELresabs && last > length - QELresabs;
+}
+
 bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
   FACE const* const face = coedge->face();
   if (!is_PLANE(face->geometry()) || !is_linear_edge(coedge->edge())) return false;
@@ -167,6 +177,14 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
     // Null in a damaged file's open loop.
     return wing && distance(wing->edge()->start_pos(), wing->edge()->end_pos()) < way.len();
   };
+  QELbox const on_the_way = enlarge_box(QELbox(beside.position, beside.position) | QELbox(touch, touch), QELresabs);
+  auto const is_near = [&](QELbox const& box) { return box && on_the_way; };
+  auto const ends_it_on_the_way = [&](COEDGE const* far) {
+    if (far->edge() == coedge->edge()) return false;
+    double const share = dot(far->edge()->start_pos() - beside.position, way) / way.len_sq();
+    return share > QELresnor && share < 1.0 - QELresnor && ends_face_all_along(far->edge(), coedge);
+  };
+  if (std::ranges::any_of(coedges_near(face, is_near), ends_it_on_the_way)) return true;
   if (!is_narrow(coedge->previous()) && !is_narrow(coedge->next())) return false;
   bool coincident = false;
   edge_face_ptr const crossings = face_edges_approx(face).int_with_plane(
