@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
@@ -53,7 +54,6 @@ bool is_past_a_face(ATTRIB_FFBLEND* round) {
   return true;
 }
 
-// Else the ball would touch its faces from some edge to the end of the chain, however large it is.
 bool is_past_a_face_at_both_ends(blend_seq const& seq) {
   auto const is_past = [](blend_edge const* member, bool at_end) {
     bool const at_edge_end = at_end == (member->sense == FORWARD);
@@ -90,20 +90,27 @@ EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq) {
 ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq const& seq) {
   if (seq.first == seq.last || seq.closed()) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
+  double least_width = std::numeric_limits<double>::infinity();
   std::vector<ATTRIB_CONST_ROUND*> rounds = rounds_of_one_ball(seq);
   // From inside the chain it gets to both ends, and from an end perhaps not to the other one.
   if (rounds.size() > 2) std::rotate(rounds.begin(), rounds.begin() + 1, rounds.end());
   for (ATTRIB_CONST_ROUND* round : rounds) {
     if (!is_past_a_face(round)) continue;
-    if (!found && !is_past_a_face_at_both_ends(seq)) return nullptr;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
-    EDGE const* const far = ball ? far_edge_of(ball, seq) : nullptr;
-    if (far && !found) {
+    EDGE* const far = ball ? far_edge_of(ball, seq) : nullptr;
+    // Where the ball comes to the next face that is too narrow, that is cut off. So it sets out from the narrowest.
+    double const width = far ? closest_point_on_edge(far, edge_mid_pos(round->blended_edge())).distance : least_width;
+    if (width < least_width - QELresfit) {
+      least_width = width;
+      if (found) found->lose();
       found = ball;
     } else if (ball) {
       ball->lose();
     }
-    if (far && (widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face()))) {
+    if (!far) continue;
+    // Over the edge of an older round, a ball that still touches its face at an end of the chain would come back to it.
+    bool const leaves_for_good = !bl_edge_mid_smooth(far) || is_past_a_face_at_both_ends(seq);
+    if (!leaves_for_good || widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face())) {
       found->lose();
       return nullptr;
     }
