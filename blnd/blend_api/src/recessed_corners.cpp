@@ -264,6 +264,34 @@ bool rests_on_extension(EDGE const* edge, EDGE const* in_copy) {
   });
 }
 
+bool meets_in_patch(EDGE const* edge, ENTITY_LIST const& blended) {
+  constexpr int in_mitre = 2;
+  return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* end) {
+    return std::ranges::count_if(edges_around(end), [&](EDGE* each) { return blended.contains(each); }) > in_mitre;
+  });
+}
+
+// Whether a ball that is past a flat wall all along would come to rest farther out in the copy, as where a step beside
+// the wall is gone that had taken its upper part away.
+bool rests_farther_out(EDGE const* edge, EDGE const* in_copy) {
+  constexpr int samples = 16;
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    FACE const *const wall = side_coedge(edge, side)->face(), *const wall_in_copy = side_coedge(in_copy, side)->face();
+    return is_PLANE(wall->geometry()) && std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double share) {
+             double const t = edge->curve_range().interpolate(share);
+             std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, t);
+             if (!contacts || point_in_face((*contacts)[side], wall) != point_outside_face) return false;
+             QELposition const root = edge->geometry()->equation().eval_position(t);
+             for (int i = 1; i < samples; ++i) {
+               QELposition const point = interpolate(1.0 * i / samples, root, (*contacts)[side]);
+               if (point_in_face(point, wall) == point_outside_face)
+                 return point_in_face(point, wall_in_copy) != point_outside_face;
+             }
+             return false;
+           });
+  });
+}
+
 // Whether the blend touches the face on that side near that end, and whether the face is interrupted before that.
 enum class touch { none, across_the_face, beyond_a_gap };
 
@@ -345,8 +373,11 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
     EDGE const* const edge = entity_cast<EDGE>(entity);
     auto const* const in_copy = edge ? static_cast<EDGE const*>(copies[originals.lookup(entity)]) : nullptr;
     bool const goes_on = std::ranges::any_of(ends, [&](auto const& each) { return each.first == in_copy; });
-    bool const is_chamfer = edge && entity_cast<ATTRIB_CONST_CHAMFER>(find_ffblend_attrib(edge));
-    if (is_chamfer && !goes_on && !in_copy->is_lost() && rests_on_extension(edge, in_copy))
+    if (!edge || goes_on || in_copy->is_lost()) continue;
+    bool const is_chamfer = is_ATTRIB_CONST_CHAMFER(find_ffblend_attrib(edge));
+    // Patches need the walls, but two balls also meet in a ridge.
+    if (is_chamfer ? rests_on_extension(edge, in_copy)
+                   : !meets_in_patch(edge, blended) && rests_farther_out(edge, in_copy))
       bl_sys_error(BL_UNFIN_SHEET, edge);
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
