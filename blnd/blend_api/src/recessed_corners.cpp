@@ -49,6 +49,7 @@ struct recess {
   std::vector<COEDGE*> sides;  // each leads out of a face: the first back to its wall, the others onwards
   std::vector<COEDGE*> rims;
   std::vector<hole> depths;  // which it leads on to, where it is deeper than its walls
+  double reach = 0.0;        // of the walls, from it to where they meet
 };
 
 // Where the walls beside a recess may meet.
@@ -56,6 +57,11 @@ enum class meeting_place {
   beyond_both,  // Each goes on to there, or ends there already.
   on_one        // The recess has been cut into one of them only, up to the other.
 };
+
+double way_to(COEDGE const* side, curve const& line) {
+  QELposition const from = coedge_mid_pos(side);
+  return distance(from, line.eval_position(line.foot_param(from)));
+}
 
 // Whether the face of the coedge gets there if it is extended so far beyond it, or ends there already.
 bool goes_on_to(COEDGE const* side, curve const& line, double reach) {
@@ -69,24 +75,26 @@ bool lies_on_face_of(COEDGE const* side, curve const& line) {
 }
 
 // Walls go on outside of the material if the blend is convex, or else inside it. So they do past edges of its own kind.
-// One of them may run smoothly into the recess.
-bool walls_meet(std::array<COEDGE*, 2> const& sides, edge_convexity_class kind, meeting_place where, double reach) {
+// One of them may run smoothly into the recess. Answers how far they go on.
+std::optional<double> reach_of_walls(std::array<COEDGE*, 2> const& sides, edge_convexity_class kind,
+                                     meeting_place where, double reach) {
   std::array const kinds{blend_edge_convexity(sides[0]->edge()), blend_edge_convexity(sides[1]->edge())};
   int const own = kinds[0] == kind ? 0 : 1;
   edge_convexity_class const other_kind = kinds[1 - own];
   bool const beyond_both = other_kind == kind || other_kind == smooth_edge_class;
-  if (kinds[own] != kind || beyond_both != (where == meeting_place::beyond_both)) return false;
+  if (kinds[own] != kind || beyond_both != (where == meeting_place::beyond_both)) return std::nullopt;
 
   COEDGE const *const wall = sides[own]->partner(), *const other = sides[1 - own]->partner();
-  if (wall->face() == other->face()) return false;
+  if (wall->face() == other->face()) return std::nullopt;
   surf_surf_list const lines =
       int_surf_surf(wall->face()->geometry()->equation(), other->face()->geometry()->equation(),
                     enlarge_box(get_edge_box(wall->edge()), reach));
   for (surf_surf_int const& line : records_of(lines)) {
     if (!line.cur || !goes_on_to(wall, *line.cur, reach)) continue;
-    if (beyond_both ? goes_on_to(other, *line.cur, reach) : lies_on_face_of(other, *line.cur)) return true;
+    if (beyond_both ? goes_on_to(other, *line.cur, reach) : lies_on_face_of(other, *line.cur))
+      return std::max(way_to(wall, *line.cur), way_to(other, *line.cur));
   }
-  return false;
+  return std::nullopt;
 }
 
 bool are_of_one_wall(FACE const* first, FACE const* second) {
@@ -117,14 +125,17 @@ bool add_face(recess& to, COEDGE* side, bool convex, ENTITY_LIST const& blended)
 std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind, meeting_place where,
                                   ENTITY_LIST const& blended) {
   constexpr int most_faces = 4;  // as a square one has across a corner
-  recess found{{first}, {}, {}};
+  recess found{{first}, {}, {}, {}};
   double length = 0.0;  // of both rims. No wall is that far from the corner, unless that is very acute.
   for (COEDGE* side = first; found.sides.size() <= most_faces; side = found.sides.back()->partner()) {
     if (!add_face(found, side, kind == convex_edge_class, blended)) return std::nullopt;
     // Where the wall goes on beyond it, this is a groove across that.
     if (are_of_one_wall(side->face(), face_across(first))) return std::nullopt;
     length += side->next()->edge()->length() + side->previous()->edge()->length();
-    if (walls_meet({first, found.sides.back()}, kind, where, length)) return found;
+    std::optional<double> const reach = reach_of_walls({first, found.sides.back()}, kind, where, length);
+    if (!reach) continue;
+    found.reach = *reach;
+    return found;
   }
   return std::nullopt;
 }
@@ -162,14 +173,18 @@ std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST 
   VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
   FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
   if (!face) return std::nullopt;
+  // A face between four walls that lean over it comes to a ridge where the first two of them meet.
+  std::optional<recess> lowest;
   for (meeting_place const where : {meeting_place::beyond_both, meeting_place::on_one}) {
     for (COEDGE* coedge : coedges_of(face)) {
       if (coedge->start() != vertex && coedge->end() != vertex) continue;
-      auto const found = recess_from(coedge, blend_edge_convexity(blended), where, all);
-      if (found && (widths == recess_widths::any || !is_wide_end(blended, vertex, *found))) return found;
+      auto found = recess_from(coedge, blend_edge_convexity(blended), where, all);
+      if (!found || (widths != recess_widths::any && is_wide_end(blended, vertex, *found))) continue;
+      if (!lowest || found->reach < lowest->reach - QELresabs) lowest = std::move(found);
     }
+    if (lowest) break;
   }
-  return std::nullopt;
+  return lowest;
 }
 
 // Returns the edge in which they meet.
