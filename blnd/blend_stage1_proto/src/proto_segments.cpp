@@ -357,9 +357,19 @@ class proto_segmenter {
       disconnect_face_atts(cut);
       make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
     }
-    if (end.found_apart) {
-      end.contacts.leaving =
-          find_matching_blend_int(end.contacts.entering, support(second_side(end.which)), spine_.get());
+    if (end.found_apart) match_within_face(end);
+  }
+
+  // Across an oblique section, only the contact that lies further in has one opposite it on the face.
+  void match_within_face(proto_end& end) const {
+    auto& [entering, leaving] = end.contacts;
+    double const turn =
+        entering->support()->point_curve->closed() ? entering->support()->point_curve->param_period() : 0.0;
+    double const ahead = nearest_periodic(leaving->param(), turn, entering->param()) - entering->param();
+    if (end.which == at_start ? ahead > 0.0 : ahead < 0.0) {
+      entering = find_matching_blend_int(leaving, support(first_side(end.which)), spine_.get());
+    } else {
+      leaving = find_matching_blend_int(entering, support(second_side(end.which)), spine_.get());
     }
   }
 
