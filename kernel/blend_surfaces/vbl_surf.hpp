@@ -77,7 +77,7 @@ class VBL_SURF final : public spl_sur {
   QELpar_pos estimate_param(QELposition const& point, QELpar_box const& within) const override;
   QELbox bound(QELpar_box const& wanted) const override;
   void transform(QELtransf const& transf) override;
-  // Extends the patch by no more than a part of its own size.
+  // Extends the patch by no more than twice its own size.
   void extend(QELpar_box const& wanted) override;
   void save_data() const override;
   static use_handle<subtype_object> restore();

@@ -21,8 +21,8 @@ subtype_registration const registration("vertex_patch", &VBL_SURF::restore);
 constexpr double fit_share = 5e-3;      // of the size of the patch
 constexpr double longest_step = 0.4;    // of an inversion, in the domain
 constexpr double sure_margin = 0.02;    // round the polygon
-constexpr double continuation = 0.5;    // how far an inversion follows the patch beyond its range
-constexpr double most_growth = 1.0;     // of the range, on each side
+constexpr double continuation = 0.9;    // how far an inversion follows the patch beyond its range
+constexpr double most_growth = 2.0;     // of the range, on each side
 constexpr double usable_guess = 100.0;  // how far a parameter curve may be from its curve, in QELresfit
 
 using neighbour_normal = std::function<QELunit_vector(double t, QELposition const& point, QELvector const& derivative)>;
