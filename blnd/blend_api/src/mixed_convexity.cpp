@@ -23,6 +23,7 @@
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -689,6 +690,13 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, net
     }
   }
   propogate_chamfer_attribute(base, new_edges, base);
+  // Beside a cone, a chamfer may have no surface to go on in.
+  for (ENTITY* edge : base) {
+    auto* const chamfer = find<ATTRIB_CONST_CHAMFER>(edge);
+    if (asked.contains(edge) || !chamfer || chamfer->is_supported_chamfer()) continue;
+    lose_attribs<ATTRIB_BLEND>(edge);
+    base.remove(edge);
+  }
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
   auto const unasked = [&](ENTITY const* edge) { return !asked.contains(edge) && !new_edges.contains(edge); };
   bool const is_unusual = networks_kept_whole::any() || all_corners_parted::any();
