@@ -144,6 +144,24 @@ std::vector<EDGE const*> edges_lost_beside(std::vector<asked_blend> const& reque
   return edges;
 }
 
+// Whether blends that come in these ways meet this end of the edge before anything else of the hollow round it.
+bool is_met_first(EDGE const* edge, blend_end end, std::vector<QELunit_vector> const& ways) {
+  QELposition const corner = end == at_start ? edge_start_pos(edge) : edge_end_pos(edge);
+  auto const leads_on = [&](EDGE const* next) {
+    if (!next || !next->geometry() || next->start() == next->end()) return false;
+    bool const starts_there = distance(edge_start_pos(next), corner) < QELresfit;
+    if (!starts_there && distance(edge_end_pos(next), corner) >= QELresfit) return false;
+    QELunit_vector const forwards = edge_param_dir(next, next->param_range().interpolate(starts_there ? 0.0 : 1.0));
+    QELunit_vector const along = starts_there ? forwards : -forwards;
+    return std::ranges::all_of(ways, [&](auto const& way) { return dot(way, along) > askew; });
+  };
+  return leads_on(edge) && std::ranges::all_of(coedges_of(edge), [&](COEDGE const* coedge) {
+           bool const runs_there = (coedge->sense() == FORWARD) == (end == at_end);
+           COEDGE const* const next = runs_there ? coedge->next() : coedge->previous();
+           return next && leads_on(next->edge());
+         });
+}
+
 }  // namespace
 
 std::optional<QELposition> place_of_opened_wall(std::vector<asked_blend> const& request) {
@@ -156,11 +174,15 @@ std::optional<QELposition> place_of_opened_wall(std::vector<asked_blend> const& 
       if (!place) break;
       if (!blends) blends.emplace(request);
       std::vector<QELunit_vector> const ways = blends->ways_behind(*place);
-      // Where the edge runs askew, they come to one of its ends first.
+      if (ways.empty() || is_on_body(request.front().body, place->point, QELresfit)) continue;
       auto const runs_across = [&](auto const& way) { return std::abs(dot(way, place->along)) < askew; };
-      if (ways.empty() || !std::ranges::all_of(ways, runs_across) ||
-          is_on_body(request.front().body, place->point, QELresfit))
+      if (!std::ranges::all_of(ways, runs_across)) {
+        blend_end const nearer = dot(ways.front(), place->along) > 0.0 ? at_start : at_end;
+        std::optional<place_on_edge> const corner = place_at(edge, nearer == at_start ? 0.0 : 1.0);
+        std::vector<QELunit_vector> const ways_there = corner ? blends->ways_behind(*corner) : ways;
+        if (corner && !ways_there.empty() && is_met_first(edge, nearer, ways_there)) return corner->point;
         continue;
+      }
       auto const all_lead = [&](double sign, face_beside const& each) {
         return std::ranges::all_of(ways, [&](auto const& way) { return sign * dot(way, each.inwards) > askew; });
       };

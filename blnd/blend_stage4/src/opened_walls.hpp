@@ -13,7 +13,7 @@
 namespace qel {
 
 // A place that has gone since the innermost board was opened, where the convex blends, as they grow, come first to a
-// hollow. Not looked for where its edges lie askew to theirs.
+// hollow: to one of its edges, or to a corner of it.
 std::optional<QELposition> place_of_opened_wall(std::vector<asked_blend> const& request);
 
 }  // namespace qel
