@@ -24,6 +24,11 @@ bool ends_face_all_along(EDGE const* far, COEDGE const* coedge);
 // does before the next one. Holes in it are no end, unless they have an edge along the whole coedge.
 bool face_ends_before(COEDGE const* coedge, QELposition const& touch);
 
+// Whether a ball that touches a face from one point to the other, all past one end of the straight edge, is cut off at
+// the farther one by the wall at which the edge ends. An older chamfer does so that has taken the corner, and the end
+// of the edge with it.
+bool is_cut_off_past_end(EDGE const* edge, QELposition const& from, QELposition const& to);
+
 // Whether beside the coedge its flat face ends only at edges that lead away from there: from the ends of the coedge, or
 // from a corner opposite. They cut off a round while its ball touches the face anywhere.
 bool face_ends_aslant_beside(COEDGE const* coedge);

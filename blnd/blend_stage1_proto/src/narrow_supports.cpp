@@ -143,6 +143,8 @@ bool bl_spring_imprint_chain::is_beside(EDGE const* edge) const {
   double const slack = QELresabs / along.len();
   QELinterval shares;
   for (imprint const& each : imprints) {
+    blend_int const *const from = each.segment->start(), *const to = each.segment->end();
+    if (from && to && is_cut_off_past_end(edge, from->point(), to->point())) return true;
     for (blend_int const* contact : {each.segment->start(), each.segment->end()}) {
       if (contact) shares |= dot(contact->point() - start, along) / along.len_sq();
     }
@@ -196,6 +198,24 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
     if (std::ranges::find(loop, crossing.edge, &COEDGE::edge) != loop.end()) return true;
   }
   return false;
+}
+
+bool is_cut_off_past_end(EDGE const* edge, QELposition const& from, QELposition const& to) {
+  if (!is_linear_edge(edge) || edge->start() == edge->end()) return false;
+  QELposition const start = edge->start_pos();
+  QELvector const along = edge->end_pos() - start;
+  double const slack = QELresfit / along.len();
+  auto const share_at = [&](QELposition const& point) { return dot(point - start, along) / along.len_sq(); };
+  QELinterval const shares = QELinterval(share_at(from)) | QELinterval(share_at(to));
+  bool const is_before = shares.end_pt() < slack;
+  if (!is_before && shares.start_pt() < 1.0 - slack) return false;
+  QELposition const& far_end = (share_at(from) < share_at(to)) == is_before ? from : to;
+  VERTEX const* const end = is_before ? edge->start() : edge->end();
+  return std::ranges::any_of(faces_around(end), [&](FACE const* face) {
+    if (edge->coedge(face) || !face->geometry()) return false;
+    return distance(face->geometry()->equation().find_foot(far_end, NULL_REF, {.params = false}).point, far_end) <
+           QELresabs;
+  });
 }
 
 bool is_foot_of_leaning_wall(EDGE const* edge, FACE const* floor) {
