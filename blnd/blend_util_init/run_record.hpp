@@ -25,6 +25,8 @@ struct run_record {
   // A mitre could not be made beside a blend whose ball had rolled on to another face, or at a corner too tight for the
   // ball. Made one after the other, such blends cut each other off in the same line.
   bool mitres_missed = false;
+  // A mitre could not be made beside a blend whose ball is past one of the two faces of its edge.
+  bool faces_outgrown = false;
   // No cap was found for the end of a blend.
   bool caps_missed = false;
   // Blends of one convexity have used up an edge that was to be blended after them, and left its corner sharp.

@@ -7,6 +7,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
+#include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -321,7 +322,9 @@ ENTITY_LIST edges_beside(ENTITY_LIST const& handled, ENTITY_LIST const& edges) {
 // Each network is held against the request as it is made, but a later one may spoil it. Those that have shared a fix
 // lie out of reach of all others.
 void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several, api_step make_in_turn) {
-  check_outcome(several ? asked_blends(edges, meaning).make(make_in_turn).result : make_in_turn());
+  if (!several) return check_outcome(make_in_turn());
+  networks_made_in_turn const in_turn;
+  check_outcome(asked_blends(edges, meaning).make(make_in_turn).result);
 }
 
 // Of equally urgent graphs, that of the first edge comes first.

@@ -333,8 +333,7 @@ class one_network {
   failed_runs tried;
 
   run_record run_together() {
-    bool const is_all = network_.iteration_count() == request_.entities.iteration_count();
-    return is_all ? request_.as_asked : record_run([&] { fix_(network_); });
+    return is_all() ? request_.as_asked : record_run([&] { fix_(network_); });
   }
 
   bool has_blends_that_only_touch() const {
@@ -361,7 +360,9 @@ class one_network {
   // Where both convexities meet, that has been tried with each of them, and another order would make another body.
   bool can_be_divided_at_mitres() const {
     bool const was_tried = convexities_keep_their_order() && edges_mix_blends(network_);
-    return !was_tried && !sequences_stay_together::any() && qel::can_be_divided_at_mitres(network_, tried.told);
+    return !was_tried && !sequences_stay_together::any() &&
+           (qel::can_be_divided_at_mitres(network_, tried.told) ||
+            (is_all() && can_be_divided_beside_narrow_faces(network_, tried.told)));
   }
   run_record run_sequences_in_turn() { return fix_sequences_in_turn(network_, tried.allowance, fix_); }
 
@@ -396,6 +397,8 @@ class one_network {
   }
 
  private:
+  bool is_all() const { return network_.iteration_count() == request_.entities.iteration_count(); }
+
   void fix_on_copies() {
     if (!is_solid_body(request_.body) || !is_of_kind(network_, concave_edge_class)) bl_sys_error(BL_UNFIN_SHEET);
     fix_crossing_blends(request_.body, network_, /*convex=*/false, [&](BODY* body, ENTITY_LIST const& asked) {
@@ -643,6 +646,11 @@ bool meet_in_pairs(ENTITY_LIST const& entities) {
 
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed) {
   return failed.mitres_missed && meet_in_pairs(network);
+}
+
+bool can_be_divided_beside_narrow_faces(ENTITY_LIST const& network, run_record const& failed) {
+  return failed.faces_outgrown && mitres_beside_narrow_faces_may_be_made_in_turn() && !networks_made_in_turn::any() &&
+         meet_in_pairs(network) && !edges_mix_blends(network);
 }
 
 bool has_chain_for_one_ball(ENTITY_LIST const& network, run_record const& failed) {

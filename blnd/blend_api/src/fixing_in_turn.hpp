@@ -24,6 +24,9 @@ bool meet_in_pairs(ENTITY_LIST const& entities);
 
 // A blend may miss a mitre since it has rolled on to another face. Then each smooth sequence can be made by itself.
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed);
+// So it is where the ball is too big for a face, as in front of an older round, and rests on the far edge of that. But
+// where both convexities meet, another order would make another body.
+bool can_be_divided_beside_narrow_faces(ENTITY_LIST const& network, run_record const& failed);
 // Or it may have no cap where its chain ends, as the fillet of an upright edge below a chamfer does. One ball that
 // rolls along the whole chain may find one, but only a chain by itself gets such a ball.
 bool has_chain_for_one_ball(ENTITY_LIST const& network, run_record const& failed);
@@ -31,6 +34,9 @@ run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance con
 
 // While one lives, no sequence is made by itself. Each would take the place of the next, which then leaves less.
 class sequences_stay_together : public counted_scope<sequences_stay_together> {};
+// While the networks of a call are made one after the other. Where one of them leaves another no room, their order is
+// to change before any of them is divided.
+class networks_made_in_turn : public counted_scope<networks_made_in_turn> {};
 
 // A part is what meets at vertices, on common faces. Others may be so wide that they would cross on a face between
 // them.

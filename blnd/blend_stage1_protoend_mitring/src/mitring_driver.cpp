@@ -81,13 +81,24 @@ bool meet_at_smooth_edge(VERTEX const* vertex) {
   return edges.size() == 4 && std::ranges::count_if(edges, [](EDGE* edge) { return bl_edge_mid_smooth(edge); }) == 1;
 }
 
-// Whether a corner there is too tight for the ball, and its blend could not be rebuilt between the neighbouring ones.
-bool ends_at_unmade_corner(blend_node const* node) {
-  return std::ranges::any_of(node->ends(), [](blend_seq_end const& end) {
+template <class Test>
+bool has_unmade_end(blend_node const* node, Test test) {
+  return std::ranges::any_of(node->ends(), [&](blend_seq_end const& end) {
     blend_edge const* const edge = end.end ? end.seq->last : end.seq->first;
     ATTRIB_FFBLEND* const blend = edge ? find_ffblend_attrib(edge->edge) : nullptr;
-    return blend && blend->needs_reorder() && blend->n_sheet_faces() == 0;
+    return blend && blend->n_sheet_faces() == 0 && test(blend);
   });
+}
+
+// Whether a corner there is too tight for the ball, and its blend could not be rebuilt between the neighbouring ones.
+bool ends_at_unmade_corner(blend_node const* node) {
+  return has_unmade_end(node, [](ATTRIB_FFBLEND* blend) { return blend->needs_reorder(); });
+}
+
+// Whether a ball there is past one of the two faces of its edge. It rests on the far edge of that, or is yet to be
+// found a place there.
+bool has_outgrown_a_face(blend_node const* node) {
+  return has_unmade_end(node, [](ATTRIB_FFBLEND*) { return true; });
 }
 
 // False when the mitre is left unmade without an error.
@@ -123,6 +134,7 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
     bool const missed = tried.ok() ? !mitred : tried.error_number() == BL_MITRE_AWRY;
     if (missed && (has_rolled_on(node->vertex, atts) || meet_at_smooth_edge(node->vertex)))
       note_in_record(&run_record::mitres_missed);
+    if (missed && has_outgrown_a_face(node)) note_in_record(&run_record::faces_outgrown);
     check_outcome(tried);
     if (!mitred && unhandled) return false;
     all_mitred = all_mitred && mitred;
