@@ -342,7 +342,7 @@ class one_network {
   }
   // In one body, the first fillet would move the wall at which the second ends. Convex blends come to each other so.
   run_record run_apart() {
-    run_record const alone = record_run([&] { fix_on_copies(); });
+    run_record const alone = record_run([&] { fix_parts_on_copies(request_.body, network_, request_.fix); });
     return alone.result.ok() || !tried.allowance.left() ? alone
                                                         : qel::fix_parts_in_turn(network_, tried.allowance, fix_);
   }
@@ -398,18 +398,6 @@ class one_network {
 
  private:
   bool is_all() const { return network_.iteration_count() == request_.entities.iteration_count(); }
-
-  void fix_on_copies() {
-    if (!is_solid_body(request_.body) || !is_of_kind(network_, concave_edge_class)) bl_sys_error(BL_UNFIN_SHEET);
-    fix_crossing_blends(request_.body, network_, /*convex=*/false, [&](BODY* body, ENTITY_LIST const& asked) {
-      ENTITY_LIST part;
-      find_joined_part(asked.first(), part, asked);
-      ENTITY_LIST const others = without(asked, part);
-      for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
-      request_.fix(body, part);
-      return others;
-    });
-  }
 
   failed_request const& request_;
   ENTITY_LIST const& network_;
@@ -701,6 +689,19 @@ bool has_crossing_parts(ENTITY_LIST const& entities) {
 
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
   return fix_parts_in_turn(with_those_drawn_out_first(entities), find_joined_part, allowance, fix);
+}
+
+void fix_parts_on_copies(BODY* body, ENTITY_LIST const& entities,
+                         std::function<void(BODY*, ENTITY_LIST const&)> const& fix) {
+  if (!is_solid_body(body) || !is_of_kind(entities, concave_edge_class)) bl_sys_error(BL_UNFIN_SHEET);
+  fix_crossing_blends(body, entities, /*convex=*/false, [&](BODY* copy, ENTITY_LIST const& asked) {
+    ENTITY_LIST part;
+    find_joined_part(asked.first(), part, asked);
+    ENTITY_LIST const others = without(asked, part);
+    for (ENTITY* entity : others) lose_attribs<ATTRIB_BLEND>(entity);
+    fix(copy, part);
+    return others;
+  });
 }
 
 run_record fix_apart(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {

@@ -43,6 +43,10 @@ class networks_made_in_turn : public counted_scope<networks_made_in_turn> {};
 bool has_separate_parts(ENTITY_LIST const& entities);
 bool has_crossing_parts(ENTITY_LIST const& entities);
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix);
+// Makes each part on a copy of the body, where no other has moved the wall at which it ends. Raises unless all are
+// concave, on a solid.
+void fix_parts_on_copies(BODY* body, ENTITY_LIST const& entities,
+                         std::function<void(BODY*, ENTITY_LIST const&)> const& fix);
 
 // The same, but that nothing is parted that has a vertex in common, stops or not.
 bool are_all_in_touch(ENTITY_LIST const& entities);

@@ -476,7 +476,7 @@ bool group_networks_at(VERTEX* vertex, NETWORK_OF const& network, corner_log& lo
 
 // Where its blends fail together, a group is made in parts. Those of the last group may cross, where the first has left
 // no face between them.
-void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_ridges = nullptr) {
+void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies = nullptr) {
   retry_allowance const allowance;
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
   run_record const together = record_run([&] { fix(group); });
@@ -484,6 +484,11 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_ridges 
   // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
   // others. Those that would cross are in each other's way instead.
   bool const has_no_sheet = !qelorvo_boolean_errmod.owns(together.code());
+  auto const fix_part = [&](BODY const*, ENTITY_LIST const& part) { fix(part); };
+  // Of fillets that only touch, the first would move the wall at which the second ends.
+  if (body_for_copies && together.code() == BL_MITRE_AWRY && allowance.left() && has_separate_parts(group) &&
+      record_run([&] { fix_parts_on_copies(body_for_copies, group, fix_part); }).result.ok())
+    return;
   if (has_no_sheet && allowance.left() && has_separate_parts(group) && !has_crossing_parts(group) &&
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
@@ -496,11 +501,10 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_ridges 
   if (!allowance.left() || !may_be_divided) check_outcome(together.result);
   run_record const in_turn = fix_sequences_in_turn(group, allowance, fix);
   if (in_turn.result.ok()) return;
-  bool const may_cross = !has_no_sheet && body_for_ridges && is_solid_body(body_for_ridges) &&
+  bool const may_cross = !has_no_sheet && body_for_copies && is_solid_body(body_for_copies) &&
                          (!are_all_in_touch(group) || meet_in_plain_mitres(group));
   if (!may_cross || !allowance.left()) check_outcome(in_turn.result);
-  auto const fix_part = [&](BODY const*, ENTITY_LIST const& part) { fix(part); };
-  run_record const in_ridges = record_run([&] { blend_stretches_apart(body_for_ridges, group, fix_part); });
+  run_record const in_ridges = record_run([&] { blend_stretches_apart(body_for_copies, group, fix_part); });
   if (!in_ridges.result.ok()) check_outcome(in_turn.result);
 }
 
