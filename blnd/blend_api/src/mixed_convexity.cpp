@@ -634,7 +634,7 @@ ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, networ
     return has_mark(from, base_group) || has_mark(next, to_stay_sharp);
   };
   auto const is_stopped = [](VERTEX const* vertex, EDGE const* from, EDGE const* next) {
-    return stops_short_of(vertex, from) || stops_short_of(vertex, next);
+    return ends_short_of(vertex, from) || ends_short_of(vertex, next);
   };
   ENTITY_LIST part{edge};
   for (ENTITY const* member : part) {
