@@ -128,6 +128,7 @@ class blend_seq {
   blend_seq* next = nullptr;
   blend_graph* graph = nullptr;
   std::unique_ptr<graph_impl_atts> atts;  // Only when the graph keeps one set for each sequence.
+  std::vector<EDGE const*> far_edges;     // On which its ball rests, where a face is too narrow for that.
 
   // The edges from `first` to the end, or once round.
   std::vector<blend_edge*> edges() const;

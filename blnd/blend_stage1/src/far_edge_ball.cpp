@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1/src/far_edge_ball.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -13,6 +14,7 @@
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -85,9 +87,18 @@ EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq) {
   return is_far ? edge : nullptr;
 }
 
+// Whether the narrow face runs on smoothly into an older round. A ball that comes back to that face may roll on over
+// that, and needs no far edge.
+bool runs_on_beside(ATTRIB_FFBLEND const& round, EDGE const* far) {
+  return std::ranges::any_of(std::array{round.left_face(), round.right_face()}, [&](FACE const* face) {
+    return far->coedge(face) &&
+           std::ranges::any_of(edges_of(face), [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
+  });
+}
+
 }  // namespace
 
-ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq const& seq) {
+ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   if (seq.first == seq.last || seq.closed()) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
   double least_width = std::numeric_limits<double>::infinity();
@@ -98,7 +109,8 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq const& seq) {
     if (!is_past_a_face(round)) continue;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
     EDGE* const far = ball ? far_edge_of(ball, seq) : nullptr;
-    // Where the ball comes to the next face that is too narrow, that is cut off. So it sets out from the narrowest.
+    if (far && !runs_on_beside(*round, far)) seq.far_edges.push_back(far);
+    // The next face that is too narrow may still cut the ball off. So it sets out from the narrowest.
     double const width = far ? closest_point_on_edge(far, edge_mid_pos(round->blended_edge())).distance : least_width;
     if (width < least_width - QELresfit) {
       least_width = width;
@@ -112,6 +124,7 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq const& seq) {
     bool const leaves_for_good = !bl_edge_mid_smooth(far) || is_past_a_face_at_both_ends(seq);
     if (!leaves_for_good || widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face())) {
       found->lose();
+      seq.far_edges.clear();
       return nullptr;
     }
   }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -162,7 +163,7 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
 }
 
 // Leaves the whole chain to a ball that rests on a far edge, where there is one.
-void switch_to_far_edge(blend_seq const& seq) {
+void switch_to_far_edge(blend_seq& seq) {
   if (!balls_may_outgrow_the_faces_beside_some_edges() || far_edge_chains::forbidden()) return;
   ATT_BL_ENT_ENT* const ball = ball_on_far_edge(seq);
   if (!ball) return;
@@ -230,6 +231,20 @@ void make_constant_rounds_first(blend_graph& graph, blend1_data& data, BODY* she
   }
 }
 
+// Where a chain turns a corner between two such edges, a ball may be so wide that it leaves that corner out. It rests
+// on the first edge then, and would run on past the other one.
+void refuse_missed_far_edges(blend_seq const& seq, BODY const* sheet) {
+  if (seq.far_edges.size() < 2) return;
+  for (EDGE const* far : seq.far_edges) {
+    bool const is_support = std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
+      ATTRIB_EXPBLEND const* const record = find_expblend_attrib(face);
+      auto const* const ball = record ? entity_cast<ATT_BL_ENT_ENT>(record->imp_blend()) : nullptr;
+      return ball && std::ranges::count(ball->supports(), far) > 0;
+    });
+    if (!is_support) bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
+  }
+}
+
 // Sequences that must be reordered rest on the others, and mitres and vertex blends on all of them.
 walk_end follow_graph(blend1_data& data, BODY* sheet) {
   blend_graph* graph = current_blend_graph();
@@ -249,7 +264,9 @@ walk_end follow_graph(blend1_data& data, BODY* sheet) {
   bool const mitred = bl_do_new_mitring(graph, sheet, data.del_list);
   join_touching_springs(sheet);
   if (mitred && !last.failed()) make_vertex_blends(*graph, data, sheet);
-  return {make_all(graph->imp_atts()->pending, nullptr, data, sheet).result, data.att_list[0]};
+  walk_end const rest{make_all(graph->imp_atts()->pending, nullptr, data, sheet).result, data.att_list[0]};
+  for (blend_seq const* seq = graph->seqs; seq; seq = seq->next) refuse_missed_far_edges(*seq, sheet);
+  return rest;
 }
 
 bool is_zero_round(ENTITY const* att) {

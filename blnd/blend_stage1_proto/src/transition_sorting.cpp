@@ -213,6 +213,27 @@ bool comes_to_tangent_wall(sorted_contact const& at) {
          leaves_room(static_cast<FACE const*>(onto->entity));
 }
 
+// Whether the face ends at an edge on which the ball is to rest beside other edges of its chain, or at one that goes on
+// smoothly into that, round the corner of a wall.
+bool comes_to_far_edge(sorted_contact const& at) {
+  bl_ent_list const* const onto = at.seq && at.seq->far_edges.size() > 1 ? edge_rollon(at.options()) : nullptr;
+  FACE const* const face = entity_cast<FACE>(at.contact->support()->entity);
+  COEDGE const* const met = onto && face ? static_cast<EDGE*>(onto->entity)->coedge(face) : nullptr;
+  if (!met) return false;
+  auto const goes_on = [](COEDGE const* before, COEDGE const* after) {
+    return dot(coedge_end_dir(before), coedge_start_dir(after)) > 1.0 - QELresfit;
+  };
+  for (bool const forwards : {true, false}) {
+    COEDGE const* last = nullptr;
+    for (COEDGE const* each : ring_from(met, forwards)) {
+      if (last && !(forwards ? goes_on(last, each) : goes_on(each, last))) break;
+      if (std::ranges::find(at.seq->far_edges, each->edge()) != at.seq->far_edges.end()) return true;
+      last = each;
+    }
+  }
+  return false;
+}
+
 wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end_condition end,
                              bl_point_curve const* spine, surface const& blend_surface) {
   auto const [contact, other, corner, side, seq] = at;
@@ -266,6 +287,8 @@ void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, cont
   bl_ent_list* const cap = bl_ent_list::cap_option(contact->transitions(side));
   if (wanted.cap == cap_place::first) contact->promote(cap, side);
   if (wanted.cap == cap_place::last) contact->demote(cap, side);
+  if (comes_to_far_edge({contact, other, corner, side, seq}))
+    contact->promote(edge_rollon(contact->transitions(side)), side);
 }
 
 bool edges_possible(ATT_BL_SEG* segment, blend_seq const* seq, bl_point_curve const* spine,
