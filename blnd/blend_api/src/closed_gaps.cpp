@@ -163,7 +163,7 @@ bool is_in_one_piece(SHELL const* shell) {
 void open_gaps(BODY const* body) {
   ENTITY_LIST shells;
   for (FACE* face : faces_of(body)) {
-    if (!closes_gap(face)) continue;
+    if (!find_named_attrib(face, cover_mark)) continue;
     shells.add(face->shell());
     delete_face(face);
   }
@@ -209,7 +209,5 @@ void blend_with_gaps_closed(BODY* body, ENTITY_LIST const& blended, std::functio
   set_sides(body, double_sided, content);
   reject_faulty_changes(body);
 }
-
-bool closes_gap(FACE const* face) { return find_named_attrib(face, cover_mark) != nullptr; }
 
 }  // namespace qel

@@ -11,14 +11,11 @@
 namespace qel {
 
 class BODY;
-class FACE;
 
 // Whether the blends come near the free boundary of a sheet that plane faces would close. The body may be null.
 bool reach_plane_gaps(BODY const* body, ENTITY_LIST const& blended);
 
 // Raises unless `blend` can be carried out on the closed body.
 void blend_with_gaps_closed(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
-// Whether the face is there only meanwhile.
-bool closes_gap(FACE const* face);
 
 }  // namespace qel

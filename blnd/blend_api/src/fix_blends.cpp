@@ -698,13 +698,13 @@ class marked_blends {
   }
 
   // As a last way, that would serve wide blends only, and the volume would jump from the size on that needs it.
-  bool find_no_right_end() const {
-    return !squared_ends::in_force && blends_may_stop_before_other_faces() && may_end_square_first(entities_);
+  bool come_to_slight_bends_first() const {
+    return !squared_ends::in_force && blends_may_stop_before_other_faces() && come_to_slight_bends(entities_);
   }
-  run_record run_to_square_ends_first() {
+  run_record run_up_to_slight_bends() {
     squared_ends const stopped;
     return attempt([&] {
-      end_square_first(entities_);
+      end_at_slight_bends(entities_);
       fix_to_the_ends(body_, entities_, may_reshape_);
     });
   }
@@ -785,7 +785,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the wall first", &marked_blends::would_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
-    {"to square ends first", &marked_blends::find_no_right_end, &marked_blends::run_to_square_ends_first},
+    {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},

@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -106,17 +105,6 @@ bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
                                      comes_to_a_slight_bend(edge, vertex, end) || comes_to_a_foot(edge, vertex));
 }
 
-// Whether a line divides the edge there, and the rest of it was not listed. A sheet may have no wall beside that.
-bool ends_within_edge(ATTRIB_FFBLEND const& blend, blend_end end) {
-  EDGE const* const edge = blend.blended_edge();
-  EDGE const* const rest = is_free_end(blend, end) ? rest_of_divided_edge(edge, end_vertex(edge, end)) : nullptr;
-  return rest && !find_ffblend_attrib(rest) && std::ranges::none_of(faces_of(rest), closes_gap);
-}
-
-bool ends_square_first(ATTRIB_FFBLEND const& blend, blend_end end) {
-  return ends_within_edge(blend, end) || comes_to_a_slight_bend_inwards(blend, end);
-}
-
 }  // namespace
 
 void end_square(ATTRIB_FFBLEND& blend, blend_end end) { set_stop_angle(blend, end, square); }
@@ -138,8 +126,12 @@ bool come_to_feet(ENTITY_LIST const& blended) {
           }).empty();
 }
 
-bool may_end_square_first(ENTITY_LIST const& blended) { return !ends_with(blended, ends_square_first).empty(); }
+bool come_to_slight_bends(ENTITY_LIST const& blended) {
+  return !ends_with(blended, comes_to_a_slight_bend_inwards).empty();
+}
 
-void end_square_first(ENTITY_LIST const& blended) { set_stop_angles(ends_with(blended, ends_square_first), square); }
+void end_at_slight_bends(ENTITY_LIST const& blended) {
+  set_stop_angles(ends_with(blended, comes_to_a_slight_bend_inwards), square);
+}
 
 }  // namespace qel

@@ -20,12 +20,10 @@ bool may_end_square(ENTITY_LIST const& blended);
 // Puts square stops there.
 void end_square(ENTITY_LIST const& blended);
 
-// The same where the blend would be made without that, but not as it was asked for. Past a line that divides the edge,
-// it would take the rest of that, too. And where the wall of a straight edge bends slightly towards the blend, the face
-// beyond, carried on under the edge, would close it, but leave the more of the edge sharp the wider the blend is, and
-// at last all of it.
-bool may_end_square_first(ENTITY_LIST const& blended);
-void end_square_first(ENTITY_LIST const& blended);
+// The same for straight edges that end where their wall bends slightly towards the blend. The face beyond, carried on
+// under the edge, would close the blend, but leave the more of the edge sharp the wider that is, and at last all of it.
+bool come_to_slight_bends(ENTITY_LIST const& blended);
+void end_at_slight_bends(ENTITY_LIST const& blended);
 
 // Whether the line of an edge goes on as the foot of something.
 bool come_to_feet(ENTITY_LIST const& blended);
