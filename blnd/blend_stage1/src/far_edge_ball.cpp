@@ -121,7 +121,9 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     }
     if (!far) continue;
     // Over the edge of an older round, a ball that still touches its face at an end of the chain would come back to it.
-    bool const leaves_for_good = !bl_edge_mid_smooth(far) || is_past_a_face_at_both_ends(seq);
+    // And on a piece that is shorter than itself, it rests on the faces of the next one.
+    bool const is_ball_of_its_own = round->blended_edge()->length() > 2.0 * round->radius();
+    bool const leaves_for_good = (is_ball_of_its_own && !bl_edge_mid_smooth(far)) || is_past_a_face_at_both_ends(seq);
     if (!leaves_for_good || widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face())) {
       found->lose();
       seq.far_edges.clear();

@@ -165,8 +165,8 @@ struct stop_place {
 };
 
 // The section at the very end of an edge passes a wall that ends a little askew just beyond that, where nothing could
-// be cut. It then turns about the end of the edge until it is on that wall. If the other wall has no room for that, it
-// goes back to where both springs are on their walls.
+// be cut. It then goes back to where both springs are on their walls or, where that is far, turns about the end of the
+// edge until it is on that wall.
 stop_place turn_on_to_walls(double section, blend_end end, support_entity* near, support_entity* far) {
   constexpr double slight = 0.0872, steep = 0.5;  // how far along the edge, for each unit of the blend's width
   stop_place back{section};
@@ -177,10 +177,11 @@ stop_place turn_on_to_walls(double section, blend_end end, support_entity* near,
     QELposition const there = left_at->point(), at_section = wall->point_curve->cur()->eval_position(section);
     double const width = distance(there, other->point_curve->cur()->eval_position(wall_end));
     double const askew = distance(there, at_section) / width;
-    if (askew < steep && !wall_end_before(other, 2.0 * section - wall_end, end))
-      return {section, wall == near ? section - wall_end : wall_end - section};
-    if (askew < slight)
+    if (askew < slight) {
       back.section = end == at_start ? std::max(back.section, wall_end) : std::min(back.section, wall_end);
+    } else if (askew < steep && !wall_end_before(other, 2.0 * section - wall_end, end)) {
+      return {section, wall == near ? section - wall_end : wall_end - section};
+    }
   }
   return back;
 }

@@ -283,7 +283,11 @@ class normal_web {
       for (QELvector const& normal : normals) angle = std::max(angle, angle_between(normal, *middle));
       return angle;
     };
-    return widest(inside_) - widest(rim);
+    // Where it is just half of a sphere, rounding must not tell.
+    constexpr double slack = 1e-6;
+    double const on_rim = widest(rim);
+    if (patches_change_evenly() && on_rim > QEL_HALF_PI - slack) return 0.0;
+    return widest(inside_) - on_rim;
   }
 
  private:

@@ -7,7 +7,6 @@ namespace qel {
 
 std::optional<QELunit_vector> middle_of_cap(std::vector<QELunit_vector> const& directions) {
   constexpr int most_steps = 400;
-  constexpr double least_reach = 1e-6;  // Rounding must not tell whether it is half of the sphere.
   std::vector<QELunit_vector> rests{directions.front()};
   QELunit_vector middle = directions.front();
   for (int step = 0; step < most_steps; ++step) {
@@ -17,7 +16,7 @@ std::optional<QELunit_vector> middle_of_cap(std::vector<QELunit_vector> const& d
 
     // The new cap rests on the farthest one and on two at most of the others.
     std::vector<QELunit_vector> const old = std::exchange(rests, {});
-    double widest = least_reach;
+    double widest = 0.0;
     auto const consider = [&](QELvector const& axis, std::vector<QELunit_vector> const& trial) {
       QELunit_vector const unit = normalise(dot(axis, farthest) < 0.0 ? -axis : axis);
       double const reach = dot(unit, farthest);
