@@ -34,7 +34,7 @@ bool passes_smooth_edge(EDGE const* edge, double reach) {
 // The ball then rests on the far edge of a face, and does not stop in the middle either.
 bool outgrows_a_face(EDGE const* edge) {
   std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
-  return !contacts || std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
     return point_in_face((*contacts)[side], side_coedge(edge, side)->face()) == point_outside_face;
   });
 }
