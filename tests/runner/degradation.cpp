@@ -343,7 +343,7 @@ int degrade_rounds(BODY* body, degradation const& wanted) {
     // On a closed curve, the range that an edge finds by itself may become the other arc.
     std::vector<std::pair<EDGE*, QELinterval>> kept;
     for (EDGE* edge : edges_around(vertex)) {
-      if (edge->geometry()) kept.emplace_back(edge, edge->param_range());
+      if (edge->geometry() && edge->geometry()->equation().closed()) kept.emplace_back(edge, edge->param_range());
     }
     vertex->set_geometry(new APOINT(vertex->position() + wanted.step));
     for (auto const& [edge, range] : kept) edge->set_param_range(range);
