@@ -35,8 +35,8 @@ bool passes_smooth_edge(EDGE const* edge, double reach) {
 bool outgrows_a_face(EDGE const* edge) {
   std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
   return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
-    return point_in_face((*contacts)[side], side_coedge(edge, side)->face()) == point_outside_face;
-  });
+           return point_in_face((*contacts)[side], side_coedge(edge, side)->face()) == point_outside_face;
+         });
 }
 
 bool can_be_parted(EDGE const* edge) {

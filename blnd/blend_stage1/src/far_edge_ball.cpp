@@ -109,7 +109,9 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     if (!is_past_a_face(round)) continue;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
     EDGE* const far = ball ? far_edge_of(ball, seq) : nullptr;
-    if (far && !runs_on_beside(*round, far)) seq.far_edges.push_back(far);
+    // On a piece of the chain that is shorter than itself, the ball rests on the faces of the next one.
+    bool const is_ball_of_its_own = round->blended_edge()->length() > 1.75 * round->radius();
+    if (far && is_ball_of_its_own && !runs_on_beside(*round, far)) seq.far_edges.push_back(far);
     // The next face that is too narrow may still cut the ball off. So it sets out from the narrowest.
     double const width = far ? closest_point_on_edge(far, edge_mid_pos(round->blended_edge())).distance : least_width;
     if (width < least_width - QELresfit) {
@@ -121,8 +123,6 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     }
     if (!far) continue;
     // Over the edge of an older round, a ball that still touches its face at an end of the chain would come back to it.
-    // And on a piece that is shorter than itself, it rests on the faces of the next one.
-    bool const is_ball_of_its_own = round->blended_edge()->length() > 2.0 * round->radius();
     bool const leaves_for_good = (is_ball_of_its_own && !bl_edge_mid_smooth(far)) || is_past_a_face_at_both_ends(seq);
     if (!leaves_for_good || widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face())) {
       found->lose();
