@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -31,6 +32,11 @@ struct crossing {
     cosine = -(in % out);
     // Edges that run on, or turn away from the face, take nothing.
     width = sine > QELresnor ? width_of_chamfer(edge) : 0.0;
+    COEDGE const* const beyond = (at_end ? leaving : arriving)->partner();
+    if (width > 0.0 && beyond) {
+      beyond_edge = at_end ? coedge_end_norm(beyond) * coedge_end_dir(beyond)
+                           : coedge_start_norm(beyond) * coedge_start_dir(beyond);
+    }
   }
 
   // How far along the edge the chamfer reaches, at a distance from it on the face.
@@ -40,8 +46,34 @@ struct crossing {
 
   EDGE const* edge;
   double width;
-  double sine, cosine;  // Of the face's angle between the two edges.
+  double sine, cosine;    // Of the face's angle between the two edges.
+  QELvector beyond_edge;  // From there into its other face.
 };
+
+// How many times as wide a chamfer and the one that slants over it, on a face into which their edge bends, could be
+// until the slant passes by the chamfer's far side, and no longer ends it.
+double widest_on_bend(COEDGE const* coedge, bool at_end, double own, crossing const& slanting) {
+  QELunit_vector const along = at_end ? coedge_end_dir(coedge) : coedge_start_dir(coedge);
+  QELvector const curvature = at_end ? coedge_end_curv(coedge) : coedge_start_curv(coedge);
+  QELvector const into_face = (at_end ? coedge_end_norm(coedge) : coedge_start_norm(coedge)) * along;
+  double const radius = 1.0 / std::max(curvature.len(), QELresabs);
+  if (own == 0.0 || curvature % into_face * radius < QELresnor) return std::numeric_limits<double>::infinity();
+
+  QELvector const to_centre = curvature * (radius * radius), away = (at_end ? -radius : radius) * along;
+  auto const passes_by = [&](double times) {
+    double const turn = times * slanting.width / slanting.sine / radius;
+    QELvector const on_edge = std::sin(turn) * away + (1.0 - std::cos(turn)) * to_centre;
+    QELvector const beyond = times * slanting.width * slanting.beyond_edge;
+    QELvector const slant = on_edge - beyond;
+    return (slant * (to_centre - beyond)).len() > (radius - times * own) * slant.len();
+  };
+  double low = 0.0, high = radius / own;
+  for (int halvings = 0; halvings < 20; ++halvings) {
+    double const middle = 0.5 * (low + high);
+    (passes_by(middle) ? high : low) = middle;
+  }
+  return low;
+}
 
 // What the chamfers across its ends take of an edge, on either face and in the middle of its own chamfer.
 class taken_length {
@@ -51,8 +83,9 @@ class taken_length {
   void add_end(bool at_end, bool comes_second) {
     COEDGE const* const coedge = edge_->coedge();
     bool const forward = coedge->sense() == FORWARD;
-    std::array<crossing, 2> const across{crossing(coedge, at_end == forward),
-                                         crossing(coedge->partner(), at_end != forward)};
+    std::array<COEDGE const*, 2> const own{coedge, coedge->partner()};
+    std::array<bool, 2> const ends_there{at_end == forward, at_end != forward};
+    std::array<crossing, 2> const across{crossing(own[0], ends_there[0]), crossing(own[1], ends_there[1])};
     std::array<bool, 2> cut{};
     std::array<double, 2> taken{};
     for (int side : {0, 1}) {
@@ -61,20 +94,28 @@ class taken_length {
       cut[side] = comes_second && blend_edge_convexity(across[side].edge) != blend_edge_convexity(edge_);
     }
     for (int side : {0, 1}) {
-      if (cut[1 - side] && !cut[side]) taken[side] = std::max(taken[side], across[1 - side].slanting_reach(own_));
+      if (cut[1 - side] && !cut[side]) {
+        taken[side] = std::max(taken[side], across[1 - side].slanting_reach(own_));
+        widest_ = std::min(widest_, widest_on_bend(own[side], ends_there[side], own_, across[1 - side]));
+      }
       on_face_[side] += taken[side];
     }
     // Between two slants there is a notch.
     in_middle_ += (taken[0] + taken[1] + (cut[0] && cut[1] ? own_ : 0.0)) / 2.0;
   }
 
-  double most() const { return std::max({on_face_[0], on_face_[1], in_middle_}); }
+  // How many times as wide all chamfers could be.
+  double room() const {
+    double const most = std::max({on_face_[0], on_face_[1], in_middle_});
+    return most > 0.0 ? std::min(widest_, edge_->length() / most) : widest_;
+  }
 
  private:
   EDGE const* edge_;
   double own_;
   std::array<double, 2> on_face_{};
   double in_middle_ = 0.0;
+  double widest_ = std::numeric_limits<double>::infinity();
 };
 
 }  // namespace
@@ -87,7 +128,7 @@ double room_for_chamfers(ENTITY_LIST const& blended, bool convex_first) {
     taken_length taken(edge);
     bool const comes_second = (blend_edge_convexity(edge) == convex_edge_class) != convex_first;
     for (bool const at_end : {false, true}) taken.add_end(at_end, comes_second);
-    if (taken.most() > 0.0) least = std::min(least, edge->length() / taken.most());
+    least = std::min(least, taken.room());
   }
   return least;
 }
