@@ -640,9 +640,9 @@ class marked_blends {
         [&] { open_necks_between(body_, entities_, [&] { blend_sequences_apart(body_, entities_, fix_part); }); });
   }
 
-  bool go_on_in_line() const {
+  bool have_no_common_curve() const {
     return mitres_may_be_ridges() && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
-           qel::go_on_in_line(entities_);
+           qel::have_no_common_curve(entities_);
   }
   run_record run_sequences_apart() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
@@ -819,7 +819,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
-    {"apart in line", &marked_blends::go_on_in_line, &marked_blends::run_sequences_apart},
+    {"apart in line", &marked_blends::have_no_common_curve, &marked_blends::run_sequences_apart},
     {"sequence by sequence", &marked_blends::have_missed_mitres, &marked_blends::run_sequences_in_turn},
     {"with mitres in round corners", &marked_blends::outgrow_the_land_in_corners,
      &marked_blends::run_with_sharp_corners},

@@ -132,6 +132,24 @@ bool is_notch_between_arcs(VERTEX const* vertex, ENTITY_LIST const& blended) {
          });
 }
 
+// Whether two blends share one face, and a third lies between their other ones, on which the foot of one of these ends,
+// as where a drafted boss stands at the side of a plate.
+bool is_parted_by_foot(VERTEX const* vertex, EDGE const* edge, ENTITY_LIST const& blended) {
+  std::vector<EDGE*> const around = edges_around(vertex);
+  auto const others = [&](edge_convexity_class kind) {
+    return std::ranges::count_if(
+        around, [&](EDGE* other) { return !blended.contains(other) && blend_edge_convexity(other) == kind; });
+  };
+  auto const is_beside = [&](EDGE const* other) {
+    return std::ranges::any_of(faces_of(other), [&](FACE const* face) { return edge->coedge(face) != nullptr; });
+  };
+  return around.size() == 4 && others(convex_edge_class) == 1 && others(concave_edge_class) == 1 &&
+         std::ranges::all_of(around, [&](EDGE* other) {
+           bool const is_alike = blend_edge_convexity(other) == blend_edge_convexity(edge);
+           return !blended.contains(other) || (is_alike && is_beside(other));
+         });
+}
+
 // Whether sequences meet, and only in pairs and at such corners, or in patches.
 template <class Test>
 bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
@@ -262,13 +280,13 @@ bool meet_at_notches(ENTITY_LIST const& blended) {
          });
 }
 
-bool go_on_in_line(ENTITY_LIST const& blended) {
+bool have_no_common_curve(ENTITY_LIST const& blended) {
   bool any = false;
   bool const suit = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE* edge) {
     bool const goes_on = std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
       return next != edge && blended.contains(next) && hardly_bends_into(next, edge, vertex);
     });
-    if (goes_on) return any = true;
+    if (goes_on || is_parted_by_foot(vertex, edge, blended)) return any = true;
     return is_plain_corner(vertex, blend_edge_convexity(edge));
   });
   return suit && any;

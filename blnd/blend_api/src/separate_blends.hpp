@@ -28,8 +28,9 @@ bool can_be_parted_where_they_cross(ENTITY_LIST const& blended);
 bool meet_at_notches(ENTITY_LIST const& blended);
 
 // Whether an edge goes on in line into another one, between which the angle of the faces changes, as along a wall's rim
-// where a gusset reaches that. Such blends run beside each other, and have no common curve. Each ends by itself.
-bool go_on_in_line(ENTITY_LIST const& blended);
+// where a gusset reaches that, or two come to a corner from both sides of a foot that ends there. Such blends run
+// beside or past each other, and have no common curve. Each ends by itself.
+bool have_no_common_curve(ENTITY_LIST const& blended);
 
 // Whether the blends are several networks, each of one convexity.
 bool are_plain_networks(ENTITY_LIST const& blended);
