@@ -62,6 +62,7 @@ struct guide_node {
   QELvector velocity;
   QELpar_pos uv[2];
   QELpar_vec uv_rate[2];
+  bool is_folded = false;
 };
 
 template <class Point, class Vector>
@@ -69,6 +70,17 @@ void hermite_middle(Point const& a, Vector const& da, Point const& b, Vector con
                     Vector& rate) {
   middle = a + (0.5 * (b - a) + 0.125 * h * (da - db));
   rate = 1.5 / h * (b - a) - 0.25 * (da + db);
+}
+
+// The least factor by which offsetting scales a spline there. It is 0 at a fold, where a point has no sure foot.
+double least_stretch(surface_pair const& pair, pair_point const& at) {
+  double least = 1.0;
+  for (int const side : {0, 1}) {
+    if (!pair.surfaces[side]->parametric() || pair.offsets[side] == 0.0) continue;
+    for (double const bend : at.feet[side].curvatures.curvature)
+      least = std::min(least, 1.0 + bend * pair.offsets[side]);
+  }
+  return least;
 }
 
 // Makes nodes, and adds more between them until cubics through them follow the curve.
@@ -83,7 +95,7 @@ class guide_builder {
   }
 
   guide_node node_at(double t, pair_point const& at, QELvector const& velocity) const {
-    guide_node node{t, at.point, velocity, {at.feet[0].uv, at.feet[1].uv}, {}};
+    guide_node node{t, at.point, velocity, {at.feet[0].uv, at.feet[1].uv}, {}, least_stretch(pair_, at) < 0.0};
     for (int const side : {0, 1}) {
       if (!needs_guess(*pair_.surfaces[side])) continue;
       double const height = pair_.offsets[side];
@@ -125,6 +137,18 @@ class guide_builder {
   void put_in_order() { std::ranges::sort(nodes_, {}, &guide_node::t); }
   // Whether the last stretch could not be followed.
   bool lost() const { return lost_; }
+
+  // Adds the node unless an offset surface passes through itself on the way there. The curve has a crease in such a
+  // place, and its feet jump.
+  bool add_smoothly(guide_node const& next) {
+    guide_builder const before = *this;
+    creased_ = false;
+    add(next);
+    if (!creased_) return true;
+    *this = before;
+    return false;
+  }
+
   double fitol() const { return std::max(2.0 * worst_, QELresabs); }
 
   bs3_curve_ptr guide() const {
@@ -162,7 +186,7 @@ class guide_builder {
     return values;
   }
 
-  std::optional<guide_node> true_middle(guide_node const& a, guide_node const& b, double& error) const {
+  std::optional<guide_node> true_middle(guide_node const& a, guide_node const& b, double& error) {
     double const h = b.t - a.t;
     guide_node guess;
     hermite_middle(a.point, a.velocity, b.point, b.velocity, h, guess.point, guess.velocity);
@@ -171,6 +195,7 @@ class guide_builder {
     }
     QELunit_vector const heading = normalise(guess.velocity);
     pair_point const at = pair_.relax(guess.point, heading, guess.uv, needed());
+    creased_ = creased_ || (!a.is_folded && !b.is_folded && least_stretch(pair_, at) < 0.0);
     if (at.error > QELresabs || distance(at.point, guess.point) > 0.5 * distance(a.point, b.point)) return std::nullopt;
     QELvector const velocity = guess.velocity.len() * pair_.direction(at, heading);
     // An error that changes sign in the middle shows only in the tangent.
@@ -186,7 +211,7 @@ class guide_builder {
   double tol_;
   double worst_ = 0.0;
   int added_ = 0, jumps_ = 0;  // within the present stretch
-  bool lost_ = false;
+  bool lost_ = false, creased_ = false;
   std::vector<guide_node> nodes_;
 };
 
@@ -253,7 +278,7 @@ class extension_march {
         step_(0.25 * shape.range().length()) {
     builder_.add(start);
     pair_point const first = pair_.relax(start.point, normalise(start.velocity), start.uv, builder_.needed());
-    if (double const room = stretch(first); room > 0.0) least_stretch_ = std::min(near_fold, 0.5 * room);
+    if (double const room = least_stretch(pair_, first); room > 0.0) least_stretch_ = std::min(near_fold, 0.5 * room);
     QELvector const crossing = first.crossing();
     if (!crossing.is_zero(least_sine)) sense_ = sign_of(dot(crossing, start.velocity));
     double const far_end = direction > 0 ? shape.range().start_pt() : shape.range().end_pt();
@@ -284,17 +309,6 @@ class extension_march {
 
   guide_node const& last() const { return builder_.nodes().back(); }
 
-  // The least factor by which offsetting scales a spline there. It is 0 at a fold, where a point has no sure foot.
-  double stretch(pair_point const& at) const {
-    double least = 1.0;
-    for (int const side : {0, 1}) {
-      if (!surfaces_[side]->parametric() || pair_.offsets[side] == 0.0) continue;
-      for (double const bend : at.feet[side].curvatures.curvature)
-        least = std::min(least, 1.0 + bend * pair_.offsets[side]);
-    }
-    return least;
-  }
-
   double room_before_closing() const {
     QELvector const ahead = direction_ * (far_point_ - last().point);
     bool const closing = dot(normalise(ahead), normalise(last().velocity)) > 0.95 &&
@@ -312,7 +326,7 @@ class extension_march {
     trap_errors([&] { found = pair_.relax(predicted, normalise(from.velocity), guesses, builder_.needed()); });
     bool const plausible = found && found->error <= QELresabs &&
                            distance(found->point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_ &&
-                           stretch(*found) > least_stretch_;
+                           least_stretch(pair_, *found) > least_stretch_;
     return plausible ? found : std::nullopt;
   }
 
@@ -338,7 +352,7 @@ class extension_march {
     QELunit_vector const tangent = pair_.direction(at, heading);
     double const turn = (tangent - heading).len();
     if (turn > most_turn || (sense_ != 0.0 && sense_ * dot(at.crossing(), tangent) < least_sine)) return false;
-    builder_.add(builder_.node_at(t, at, speed_ * tangent));
+    if (!builder_.add_smoothly(builder_.node_at(t, at, speed_ * tangent))) return false;
     if (turn < 0.4 * most_turn) step_ = std::max(step_, 2.0 * std::fabs(h));
     return true;
   }
