@@ -109,8 +109,8 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
   surf_surf_list const section = do_ssi_and_pick_reqd_piece(open->face(), base, anchored->position(), true, vertex);
   std::optional<QELposition> const cut = section ? crossing_nearest(spring, base, vertex->position()) : std::nullopt;
   surf_surf_list line = cut ? do_ssi_and_pick_reqd_piece(base, far_support, *cut, true, vertex) : nullptr;
-  if (!line) return false;
-  if (!intercept_of(open, end).coedge()) sys_error(BL_INTERNAL_ERR);
+  // Where the spring has come to no edge, the search has to tell where it ends.
+  if (!line || !intercept_of(open, end).coedge()) return false;
 
   move_end(spring, runaway, *cut);
   set_edge_geom(open, *section, false);
