@@ -176,12 +176,11 @@ stop_place turn_on_to_walls(double section, blend_end end, support_entity* near,
     double const wall_end = left_at->param();
     QELposition const there = left_at->point(), at_section = wall->point_curve->cur()->eval_position(section);
     double const width = distance(there, other->point_curve->cur()->eval_position(wall_end));
-    double const askew = distance(there, at_section) / width;
-    if (askew < slight) {
-      back.section = end == at_start ? std::max(back.section, wall_end) : std::min(back.section, wall_end);
-    } else if (askew < steep && !wall_end_before(other, 2.0 * section - wall_end, end)) {
+    double const left_sharp = distance(there, at_section), askew = left_sharp / width;
+    if (left_sharp > QELresfit && askew < steep && !wall_end_before(other, 2.0 * section - wall_end, end))
       return {section, wall == near ? section - wall_end : wall_end - section};
-    }
+    if (askew < slight)
+      back.section = end == at_start ? std::max(back.section, wall_end) : std::min(back.section, wall_end);
   }
   return back;
 }
