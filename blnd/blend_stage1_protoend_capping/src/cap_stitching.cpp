@@ -111,11 +111,11 @@ class coedge_stitch {
   }
 
   // Each end that lies on the boundary of the face must lie in one corner of it. An edge can be stitched only once: the
-  // cap may not lie on the sheet with both its sides.
+  // cap may not lie on the sheet with both its sides. Nor may it run to and fro along one edge of the sheet.
   bool possible() const {
     if (partner_->partner() != coedge_) return false;
     COEDGE const* coincident = info_->coi_coedge();
-    if (coincident && !coincident->partner()) return false;
+    if (coincident && (!coincident->partner() || coincident->partner()->partner() != coincident)) return false;
     return std::ranges::all_of(std::array{at_start, at_end}, [&](blend_end end) {
       face_face_int const* crossing = info_->ffi(end);
       return !crossing || (crossing->entering && (outside(end) || crossing->entering->next() == crossing->leaving));
