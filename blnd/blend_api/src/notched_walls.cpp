@@ -119,7 +119,7 @@ std::optional<notch> slope_above(COEDGE const* foot, blend_end end, double radiu
     return is_linear_edge(each->edge()) && dot(each->start()->position() - top, rise) < QELresabs * rise.len();
   };
   bool const is_upright = std::fabs(dot(coedge_mid_norm(foot), coedge_mid_norm(foot->partner()))) < QELresnor;
-  if (!is_upright || radius < rise.len() || dot(bottom - top, onwards) < QELresfit ||
+  if (!is_upright || radius < rise.len() - QELresabs || dot(bottom - top, onwards) < QELresfit ||
       !std::ranges::all_of(coedges_of(foot->loop()), is_below_top))
     return std::nullopt;
   std::vector<QELposition> const outline{top, bottom + beyond * (bottom - top)};
