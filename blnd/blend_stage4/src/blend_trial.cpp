@@ -431,6 +431,21 @@ bool blend_trial::is_near_an_end() const {
   return is_near(asked_.blend_range.start_pt()) || is_near(asked_.blend_range.end_pt());
 }
 
+// Whether the blend is there on both sides of the section. What ends it would cut it back from one side only, so that
+// something older has come through it here, as the chamfer at the foot of a boss, carried on down to the other support.
+bool blend_trial::has_come_apart() const {
+  auto const is_made_at = [&](double share) {
+    std::optional<asked_section> const at = section_of(asked_, asked_.blend_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(asked_, *at) : std::nullopt;
+    if (!place) return false;
+    blend_trial const trial(request_, changed_, asked_, *at, *place);
+    return trial.is_in_place() || trial.is_made_elsewhere();
+  };
+  return asked_.kind == asked_blend::shape::round && !asked_.varies() && !is_made_elsewhere() &&
+         std::ranges::any_of(std::array{0.02, 0.1, 0.2, 0.3}, is_made_at) &&
+         std::ranges::any_of(std::array{0.98, 0.9, 0.8, 0.7}, is_made_at);
+}
+
 // Whether a ball would rest on what is left of the two supports.
 bool blend_trial::has_room() const {
   if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
