@@ -14,6 +14,8 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
+#include "blnd/blend_api/src/separate_blends.hpp"
+#include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -323,6 +325,18 @@ bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
   });
 }
 
+// A part that finds no end by itself has square ones.
+blend_maker fix_to_square_ends(blend_maker const& fix) {
+  return [fix](BODY* body, ENTITY_LIST const& part) {
+    asked_blends const asked(part);
+    run_record const made = asked.make([&] { fix(body, part); });
+    if (made.result.ok()) return;
+    if (!may_end_square(part)) check_outcome(made.result);
+    end_square(part);
+    check_outcome(asked.make([&] { fix(body, part); }).result);
+  };
+}
+
 // A network of a request that has failed as a whole, with the ways listed below.
 class one_network {
  public:
@@ -345,6 +359,13 @@ class one_network {
     run_record const alone = record_run([&] { fix_parts_on_copies(request_.body, network_, request_.fix); });
     return alone.result.ok() || !tried.allowance.left() ? alone
                                                         : qel::fix_parts_in_turn(network_, tried.allowance, fix_);
+  }
+
+  bool have_no_common_curve() const {
+    return tried.told.code() == BL_MITRE_AWRY && is_solid_body(request_.body) && qel::have_no_common_curve(network_);
+  }
+  run_record run_sequences_apart() {
+    return record_run([&] { blend_sequences_apart(request_.body, network_, fix_to_square_ends(request_.fix)); });
   }
 
   // What a blend finds out serves its neighbours, so it can matter where a network is begun.
@@ -407,6 +428,7 @@ class one_network {
 constexpr way<one_network> ways_to_fix_a_network[] = {
     {"together", always, &one_network::run_together, tells_its_error},
     {"apart where they only touch", &one_network::has_blends_that_only_touch, &one_network::run_apart},
+    {"apart in line", &one_network::have_no_common_curve, &one_network::run_sequences_apart},
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
     {"round smooth edges", &one_network::meet_beside_smooth_edges, &one_network::run_with_some_last},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
