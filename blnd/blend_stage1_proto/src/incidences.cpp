@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/narrow_supports.hpp"
 #include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
 #include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
@@ -34,6 +35,16 @@ bool caps_against(blend_int const* contact, contact_side side, bl_ent_list const
   bl_ent_list const* cap = bl_ent_list::cap_option(contact->transitions(side));
   auto const* coedge = cap ? entity_cast<COEDGE>(cap->entity) : nullptr;
   return option && coedge && coedge->partner() && coedge->partner()->face() == option->entity;
+}
+
+// Whether the spring comes to its face only past an end of the chain, as that leans away from the edges. What ends the
+// face cuts the blend off there, as it does beside a single edge.
+bool lies_past_slanting_end(blend_int const* contact) {
+  auto const* const face = entity_cast<FACE>(contact->support()->entity);
+  auto const* const blend = entity_cast<ATTRIB_FFBLEND>(contact->support()->blend);
+  EDGE const* const edge = face && blend ? blend->blended_edge() : nullptr;
+  COEDGE const* const own = edge ? edge->coedge(face) : nullptr;
+  return own && face_ends_aslant_beside(own);
 }
 
 // Whether the present contact can be joined to the far end of the spring coedge on the other side.
@@ -146,8 +157,9 @@ bool blend_joint::make_incomplete_cross_joint(cross_transition const& transition
 
   ATT_BL_SEG const* segment = segment_of(spring);
   blend_int* last_on_face = segment->contact(end_ahead(other));
-  bool const unfit = !earlier.contact->marked() &&
-                     (bl_disjoint(last_on_face, pair[present]->support(), rail_.spine, true) || segment->cross());
+  bool const are_apart =
+      bl_disjoint(last_on_face, pair[present]->support(), rail_.spine, true) && !lies_past_slanting_end(last_on_face);
+  bool const unfit = !earlier.contact->marked() && (are_apart || segment->cross());
   if (unfit || bl_instructed(last_on_face, obey_insts) ||
       caps_against(last_on_face, other, transition.options[present]) || !can_join(corners[present], present, spring)) {
     return false;

@@ -116,6 +116,17 @@ bool is_past_edge_opposite(COEDGE const* own, bl_spring_imprint_chain const& tou
   return cross(touch - start, along).len() > cross(far->edge()->start_pos() - start, along).len() + QELresabs;
 }
 
+// The face's edge that leads away from an end of the coedge's chain. A ring has none.
+EDGE const* wing_beside(COEDGE const* own, bool forward) {
+  blend_graph const* const graph = current_blend_graph();
+  blend_edge const* const member = graph ? graph->find_edge(own->edge()) : nullptr;
+  COEDGE const* reached = own;
+  do {
+    reached = forward ? reached->next() : reached->previous();
+  } while (reached && reached != own && member && member->seq->find_edge(reached->edge()));
+  return reached && reached != own ? reached->edge() : nullptr;
+}
+
 bool runs_along(EDGE const* far, COEDGE const* coedge) {
   return is_linear_edge(far) && biparallel(edge_start_dir(far), edge_start_dir(coedge->edge()), QELresnor);
 }
@@ -236,9 +247,8 @@ bool face_ends_at_leaning_wall(COEDGE const* coedge) {
 
 bool face_ends_aslant_beside(COEDGE const* coedge) {
   if (!rounds_pass_the_ends_of_slanting_faces() || !is_PLANE(coedge->face()->geometry())) return false;
-  auto const is_wing = [coedge](EDGE const* far) {
-    return far && (far == coedge->next()->edge() || far == coedge->previous()->edge());
-  };
+  EDGE const *const next = wing_beside(coedge, true), *const previous = wing_beside(coedge, false);
+  auto const is_wing = [&](EDGE const* far) { return far && (far == next || far == previous); };
   EDGE const *const first = far_edge_beside(coedge, 0.1), *const last = far_edge_beside(coedge, 0.9);
   if (is_wing(first) && is_wing(last)) return is_wing(far_edge_beside(coedge, 0.5));
   if (!first || !last || first == last || is_wing(first) || is_wing(last)) return false;
