@@ -16,6 +16,7 @@
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -233,6 +234,19 @@ bool may_be_drawn_out(ENTITY* entity, ENTITY_LIST const& asked) {
 ENTITY_LIST with_those_drawn_out_first(ENTITY_LIST const& entities) {
   std::vector<ENTITY*> order(entities.begin(), entities.end());
   std::ranges::stable_partition(order, [&](ENTITY* entity) { return may_be_drawn_out(entity, entities); });
+  ENTITY_LIST sorted;
+  for (ENTITY* entity : order) sorted.add(entity);
+  return sorted;
+}
+
+// A chamfer draws the edge of the next one out up to its own side. Where that lies beyond the face between the two, the
+// next one would end at the face's rim, short of the first. The other way round it comes all the way.
+ENTITY_LIST with_chamfers_past_a_face_last(ENTITY_LIST const& entities) {
+  std::vector<ENTITY*> order(entities.begin(), entities.end());
+  std::ranges::stable_partition(order, [](ENTITY* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return !edge || !find<ATTRIB_CONST_CHAMFER>(edge) || !outgrows_a_face(edge);
+  });
   ENTITY_LIST sorted;
   for (ENTITY* entity : order) sorted.add(entity);
   return sorted;
@@ -731,7 +745,7 @@ run_record fix_apart(ENTITY_LIST const& entities, retry_allowance const& allowan
 }
 
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix) {
-  return fix_parts_in_turn(network, find_sequence, allowance, fix);
+  return fix_parts_in_turn(with_chamfers_past_a_face_last(network), find_sequence, allowance, fix);
 }
 
 outcome fix_by_networks(failed_request const& request) {

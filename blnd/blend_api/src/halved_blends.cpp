@@ -1,9 +1,8 @@
 #include "blnd/blend_api/src/halved_blends.hpp"
 
 #include <algorithm>
-#include <array>
-#include <optional>
 
+#include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -13,7 +12,6 @@
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
-#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/split_merge.hpp"
 
@@ -31,17 +29,11 @@ bool passes_smooth_edge(EDGE const* edge, double reach) {
                              [&](FACE const* face) { return std::ranges::any_of(edges_of(face), is_passed); });
 }
 
-// The ball then rests on the far edge of a face, and does not stop in the middle either.
-bool outgrows_a_face(EDGE const* edge) {
-  std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
-  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
-           return point_in_face((*contacts)[side], side_coedge(edge, side)->face()) == point_outside_face;
-         });
-}
-
 bool can_be_parted(EDGE const* edge) {
   return edge->start() != edge->end() && find<ATTRIB_CONST_ROUND>(edge) &&
-         !passes_smooth_edge(edge, reach_of_blend(edge)) && !outgrows_a_face(edge);
+         !passes_smooth_edge(edge, reach_of_blend(edge)) &&
+         // The ball then rests on the far edge, and does not stop in the middle either.
+         !outgrows_a_face(edge);
 }
 
 // How much of the edge the blends of a corner take. An older round may have ended at that, so that the foot of the wall

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -50,6 +54,13 @@ bool resting_places::are_taken(ENTITY_LIST const& pieces) const {
   if (size_ <= 0.0 || pieces.empty()) return false;
   std::vector<EDGE*> const edges = pieces.array<EDGE>();
   return std::ranges::all_of(edges, [&](EDGE const* piece) { return piece->geometry() && are_taken(piece); });
+}
+
+bool outgrows_a_face(EDGE const* edge) {
+  std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
+  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           return point_in_face((*contacts)[side], side_coedge(edge, side)->face()) == point_outside_face;
+         });
 }
 
 }  // namespace qel

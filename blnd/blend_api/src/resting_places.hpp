@@ -28,4 +28,7 @@ class resting_places {
   left_and_right<QELposition> beside_;  // On the two faces, near the middle of the edge.
 };
 
+// Whether the marked blend touches a surface beyond the face of its edge.
+bool outgrows_a_face(EDGE const* edge);
+
 }  // namespace qel
