@@ -711,18 +711,29 @@ EDGE const* obstacle_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support
   return edge && std::ranges::any_of(coedges_of(edge), ends_own_face) ? edge : nullptr;
 }
 
+// The edge itself, or the whole rim of the hole in the face that it belongs to.
+std::vector<EDGE const*> rim_with(EDGE const& edge, FACE const* face) {
+  COEDGE const* const coedge = face ? edge.coedge(face) : nullptr;
+  if (!coedge || !is_hole_loop(coedge->loop())) return {&edge};
+  std::vector<EDGE const*> rim;
+  for (COEDGE const* each : coedges_of(coedge->loop())) rim.push_back(each->edge());
+  return rim;
+}
+
 // Places on the blended edge before and after the stretch beside an obstacle: on an open edge in the middle of what is
 // left there, and else close by, since there may be more of them all round.
-std::vector<double> params_beyond(EDGE const& obstacle, EDGE const& blended) {
+std::vector<double> params_beyond(std::vector<EDGE const*> const& obstacle, EDGE const& blended) {
   constexpr int samples = 8;
   std::vector<double> params;
   QELinterval const range = blended.param_range();
   QELinterval beside;
-  for (int i = 0; i <= samples; ++i) {
-    QELposition const point = edge_param_pos(&obstacle, obstacle.param_range().interpolate(1.0 * i / samples));
-    double t = closest_point_on_edge(&blended, point).param;
-    if (blended.closed() && i > 0) t = nearest_periodic(t, range.length(), beside.mid_pt());
-    beside |= QELinterval(t, t);
+  for (EDGE const* edge : obstacle) {
+    for (int i = 0; i <= samples; ++i) {
+      QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(1.0 * i / samples));
+      double t = closest_point_on_edge(&blended, point).param;
+      if (blended.closed() && !beside.empty()) t = nearest_periodic(t, range.length(), beside.mid_pt());
+      beside |= QELinterval(t, t);
+    }
   }
   if (blended.closed()) {
     bool const is_all_round = 2.0 * beside.length() > range.length();
@@ -791,7 +802,7 @@ void pass_obstacles(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second, QELpos
     if (on_fillet) obstacle = edge_of_fillet_under_ball(att, support, side);
     if (!obstacle) continue;
     bool const is_rib = on_fillet || is_foot(att, obstacle);
-    for (double const t : params_beyond(*obstacle, *att.blended_edge())) {
+    for (double const t : params_beyond(rim_with(*obstacle, att.side_face(side)), *att.blended_edge())) {
       left_and_right<ENTITY*> on;
       QELposition there;
       att.find_ee_ents(t, on.left, on.right, there);
