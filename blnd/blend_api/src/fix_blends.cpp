@@ -881,7 +881,16 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
     if (!is_marked(entity)) work.remove(entity);
   }
   bool const may_reshape = body && !patterned && walls_may_be_made_whole();
-  auto const fix = [&] { fix_to_the_ends(body, in_fixing_order(body, work), may_reshape); };
+  auto const fix_plainly = [&] { fix_to_the_ends(body, in_fixing_order(body, work), may_reshape); };
+  // The copies need the faces of their seed, so that these are only reshaped if there is no other way.
+  auto const fix_seeds = [&] {
+    outcome const made = bulletin_block(fix_plainly);
+    if (made.ok()) return;
+    bool const may_try = walls_may_be_made_whole() && is_solid_body(body);
+    if (!may_try || !bulletin_block([&] { fix_to_the_ends(body, in_fixing_order(body, work), true); }).ok())
+      check_outcome(made);
+  };
+  auto const fix = [&] { patterned ? fix_seeds() : fix_plainly(); };
   bool const done = may_reshape && reach_plane_gaps(body, work) &&
                     bulletin_block([&] { blend_with_gaps_closed(body, work, fix); }).ok();
   if (!done) fix();

@@ -10,6 +10,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/expectations.hpp"
 
@@ -84,6 +85,24 @@ TEST_F(patterns, a_copy_keeps_its_own_stops) {
   ASSERT_OK(api_fix_blends({seed, copy}));
   double const section = 1 - QEL_PI / 4;
   expect_solid(body, 8000 + 2 * 400 - (10 + 6) * section);
+}
+
+// The chamfer is wider than the rounding of the corner, so that the body itself has to be cut there.
+TEST_F(patterns, a_seed_may_have_a_tight_corner) {
+  owned_body const body = shape_from("block 0 0 0 60 30 10; block 5 5 10 20 20 15; unite");
+  ASSERT_OK(api_blend_edges({sharp_edge_at(body.get(), {5, 5, 12.5})}, 0.5));
+  std::vector<FACE*> boss = faces_of(body.get());
+  std::erase_if(boss, [](FACE const* face) { return get_face_box(face).high().z() < 11; });
+  ASSERT_OK(api_set_pattern(ENTITY_LIST(boss), std::array{translate_transf({30, 0, 0})}));
+  ENTITY_LIST tops;
+  for (EDGE* edge : edges_of(body.get())) tops.add(edge_mid_pos(edge).z() == 15 ? edge : nullptr);
+  ASSERT_OK(api_set_const_chamfers(tops, 0.75, 0.75));
+  ASSERT_OK(api_fix_blends(tops));
+  // By horizontal slices: squares, of which the upper ones have no rounding left.
+  double const left_out = 1 - QEL_PI / 4;
+  double const top = (15 * 15 * 15 - 13.5 * 13.5 * 13.5) / 6 - left_out * 0.125 / 3;
+  expect_solid(body, 18000 + 2 * (4.25 * (225 - left_out * 0.25) + top));
+  EXPECT_TRUE(body->contains_pattern());
 }
 
 TEST_F(patterns, copies_of_a_blended_seed_must_not_collide) {
