@@ -309,9 +309,10 @@ class marked_blends {
   // jump there. But along an edge that goes on as a foot, the first blend runs on at any size if the other is to come,
   // and at a sharp corner no ball rolls on over the end of an equal one.
   bool may_change_places() const {
+    if (!blend_mix_convexity.on() || !edges_mix_blends(entities_)) return false;
     bool const keep_their_order = convexities_keep_their_order() && have_one_size(entities_) &&
                                   !come_to_feet(entities_) && !meet_at_sharp_corners(entities_);
-    return !keep_their_order && blend_mix_convexity.on() && edges_mix_blends(entities_);
+    return !keep_their_order || narrow_chamfers_fail();
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;
@@ -736,6 +737,28 @@ class marked_blends {
       EDGE* const edge = entity_cast<EDGE>(entity);
       return !edge || blend_edge_convexity(edge) == convexity;
     });
+  }
+
+  // Whether these are chamfers, and none a tenth as wide can be made either.
+  bool narrow_chamfers_fail() const {
+    constexpr double share = 0.1;
+    std::vector<ATTRIB_CONST_CHAMFER*> chamfers;
+    for (ENTITY* entity : entities_) {
+      if (!is_EDGE(entity)) continue;
+      chamfers.push_back(find<ATTRIB_CONST_CHAMFER>(entity));
+      if (!chamfers.back()) return false;
+    }
+    bool made = false;
+    std::ignore = bulletin_block([&] {
+      for (ATTRIB_CONST_CHAMFER* chamfer : chamfers) {
+        chamfer->set_left_range(share * chamfer->left_range());
+        chamfer->set_right_range(share * chamfer->right_range());
+      }
+      fix_marked(body_, entities_);
+      made = true;
+      bl_sys_error(BL_UNFIN_SHEET);  // to undo them
+    });
+    return !made;
   }
 
   bool can_be_made_alone(edge_convexity_class convexity) const {
