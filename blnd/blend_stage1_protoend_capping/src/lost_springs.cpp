@@ -95,6 +95,18 @@ std::optional<lost_spring> find_lost_part(std::vector<FACE*> const& made, suppor
   return std::nullopt;
 }
 
+// These faces, and those that go on from them across a cross edge.
+std::vector<FACE*> with_neighbours(std::vector<FACE*> faces) {
+  for (FACE const* face : std::vector<FACE*>(faces)) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      FACE* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
+      if (segment && segment->cross() && !segment->cap() && beyond && beyond->geometry()) faces.push_back(beyond);
+    }
+  }
+  return faces;
+}
+
 // Whether two planes that meet there leave no place for the spring: wherever it lies within one of them, it is beyond
 // the other.
 bool leave_no_place(curve const& spring, QELposition const& meeting, std::array<FACE const*, 2> planes, bool convex) {
@@ -134,7 +146,8 @@ bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const
     FACE const* const cap = beyond ? cap_face_of(beyond) : nullptr;
     return cap && is_PLANE(cap->geometry()) ? cap : nullptr;
   };
-  return std::ranges::any_of(made, [&](FACE const* face) {
+  // The two may meet on the next blend of the chain.
+  return std::ranges::any_of(with_neighbours(made), [&](FACE const* face) {
     return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
       FACE const* const first = cap_along(coedge);
       FACE const* const second = cap_along(coedge->next());
