@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_corner_moves.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/walled_side.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -122,11 +123,8 @@ void move_corners(mitre_site& site) {
     move_corner_off_lateral_edge(site, site.right);
     move_corner_off_lateral_edge(site, site.left);
   }
-  if (site.left.same_face) {
-    move_corners_on_shared_face(site, site.left);
-  } else if (site.right.same_face) {
-    move_corners_on_shared_face(site, site.right);
-  }
+  mitre_side& shared = site.left.same_face ? site.left : site.right;
+  if (shared.same_face && !end_mitre_at_wall(site, shared)) move_corners_on_shared_face(site, shared);
 }
 
 bool all_have_curves(surf_surf_list const& list) {

@@ -30,7 +30,7 @@ mitre_face_side face_side(mitre_side const& side, mitre_role role) {
   return {.pos = end_position(side),
           .cap_pos = own.cap_pos,
           .tssi = own.tsi.get(),
-          .other_tssi = other.tsi.get(),
+          .other_tssi = side.at_wall ? own.tsi.get() : other.tsi.get(),
           .pcurve = own.pcurve,
           .edge_coedge = own.edge_coedge,
           .close_coedge = other.spring,

@@ -55,6 +55,7 @@ struct mitre_side {
   double tol = QELresabs;
   mitre_role nearer = other_blend;  // Whose spring meets the lateral edge nearer the vertex.
   bool move_corner = false;         // That spring has to be cut back.
+  bool at_wall = false;             // The mitre ends at a wall, of which the sheet has a piece.
 
   // The coedge next to the blended edge at the vertex, in the face on which this blend rests.
   COEDGE* lateral_coedge() const {
