@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1/src/resting_ball.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage1_proto/narrow_supports.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/model/ranges.hpp"
@@ -75,15 +76,21 @@ bool widens_beyond(EDGE const* edge, FACE const* face) {
   return turns_out(side->previous(), side) || turns_out(side, side->next());
 }
 
-// The edge on which the ball rests, if the other support is a face, and that edge lies away from the blended ones. One
-// at the end of the chain only cuts it off there.
-EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq) {
+// Whether the edge only cuts off the ball, as it leads away from an end of the chain.
+bool cuts_off(EDGE const* far, EDGE const* blended) {
+  return std::ranges::any_of(
+      coedges_of(blended), [&](COEDGE const* own) { return far->coedge(own->face()) && face_ends_aslant_beside(own); });
+}
+
+// The edge on which the ball rests, if the other support is a face, and that edge lies away from the blended ones.
+EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, EDGE const* blended) {
   support_entity const* const first = ball->support_chain();
   if (!first || !first->next()) return nullptr;
   ENTITY* const one = first->entity;
   ENTITY* const other = first->next()->entity;
   EDGE* const edge = entity_cast<EDGE>(is_EDGE(one) ? one : other);
-  bool const is_far = edge && is_FACE(is_EDGE(one) ? other : one) && !touches_sequence(edge, seq);
+  bool const is_far =
+      edge && is_FACE(is_EDGE(one) ? other : one) && !touches_sequence(edge, seq) && !cuts_off(edge, blended);
   return is_far ? edge : nullptr;
 }
 
@@ -108,7 +115,7 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   for (ATTRIB_CONST_ROUND* round : rounds) {
     if (!is_past_a_face(round)) continue;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
-    EDGE* const far = ball ? far_edge_of(ball, seq) : nullptr;
+    EDGE* const far = ball ? far_edge_of(ball, seq, round->blended_edge()) : nullptr;
     // On a piece of the chain that is shorter than itself, the ball rests on the faces of the next one.
     bool const is_ball_of_its_own = round->blended_edge()->length() > 1.75 * round->radius();
     if (far && is_ball_of_its_own && !runs_on_beside(*round, far)) seq.far_edges.push_back(far);

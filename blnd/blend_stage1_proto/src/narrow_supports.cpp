@@ -28,6 +28,7 @@ using namespace segment_kinds;
 namespace {
 
 constexpr int both_ends = 2;
+constexpr double slight_bend = 20.0 * QEL_PI / 180.0;
 
 bool is_single(blend_edge const* edge) { return !edge->prev && !edge->next; }
 
@@ -117,14 +118,14 @@ bool is_past_edge_opposite(COEDGE const* own, bl_spring_imprint_chain const& tou
 }
 
 // The face's edge that leads away from an end of the coedge's chain. A ring has none.
-EDGE const* wing_beside(COEDGE const* own, bool forward) {
+COEDGE const* wing_beside(COEDGE const* own, bool forward) {
   blend_graph const* const graph = current_blend_graph();
   blend_edge const* const member = graph ? graph->find_edge(own->edge()) : nullptr;
   COEDGE const* reached = own;
   do {
     reached = forward ? reached->next() : reached->previous();
   } while (reached && reached != own && member && member->seq->find_edge(reached->edge()));
-  return reached && reached != own ? reached->edge() : nullptr;
+  return reached != own ? reached : nullptr;
 }
 
 bool runs_along(EDGE const* far, COEDGE const* coedge) {
@@ -247,8 +248,18 @@ bool face_ends_at_leaning_wall(COEDGE const* coedge) {
 
 bool face_ends_aslant_beside(COEDGE const* coedge) {
   if (!rounds_pass_the_ends_of_slanting_faces() || !is_PLANE(coedge->face()->geometry())) return false;
-  EDGE const *const next = wing_beside(coedge, true), *const previous = wing_beside(coedge, false);
-  auto const is_wing = [&](EDGE const* far) { return far && (far == next || far == previous); };
+  COEDGE const *const next = wing_beside(coedge, true), *const previous = wing_beside(coedge, false);
+  if (!next || !previous) return false;
+  // An edge that leads away may bend a little, as the front of a drafted plate does at the foot of a wall.
+  auto const goes_on = [](COEDGE const* wing, COEDGE const* beyond) {
+    return is_linear_edge(wing->edge()) && is_linear_edge(beyond->edge()) &&
+           dot(coedge_start_dir(wing), coedge_start_dir(beyond)) > std::cos(slight_bend);
+  };
+  auto const is_wing = [&](EDGE const* far) {
+    return far && (far == next->edge() || far == previous->edge() ||
+                   (far == next->next()->edge() && goes_on(next, next->next())) ||
+                   (far == previous->previous()->edge() && goes_on(previous->previous(), previous)));
+  };
   EDGE const *const first = far_edge_beside(coedge, 0.1), *const last = far_edge_beside(coedge, 0.9);
   if (is_wing(first) && is_wing(last)) return is_wing(far_edge_beside(coedge, 0.5));
   if (!first || !last || first == last || is_wing(first) || is_wing(last)) return false;
