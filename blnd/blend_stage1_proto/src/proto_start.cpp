@@ -14,6 +14,7 @@
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -177,7 +178,8 @@ stop_place turn_on_to_walls(double section, blend_end end, support_entity* near,
     QELposition const there = left_at->point(), at_section = wall->point_curve->cur()->eval_position(section);
     double const width = distance(there, other->point_curve->cur()->eval_position(wall_end));
     double const left_sharp = distance(there, at_section), askew = left_sharp / width;
-    if (left_sharp > QELresfit && askew < steep && !wall_end_before(other, 2.0 * section - wall_end, end))
+    bool const may_go_back = askew < slight && (left_sharp <= QELresfit || !edges_are_blended_in_one_piece());
+    if (!may_go_back && askew < steep && !wall_end_before(other, 2.0 * section - wall_end, end))
       return {section, wall == near ? section - wall_end : wall_end - section};
     if (askew < slight)
       back.section = end == at_start ? std::max(back.section, wall_end) : std::min(back.section, wall_end);
