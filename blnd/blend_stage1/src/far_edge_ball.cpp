@@ -94,13 +94,15 @@ EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, EDGE const* 
   return is_far ? edge : nullptr;
 }
 
-// Whether the narrow face runs on smoothly into an older round. A ball that comes back to that face may roll on over
-// that, and needs no far edge.
-bool runs_on_beside(ATTRIB_FFBLEND const& round, EDGE const* far) {
-  return std::ranges::any_of(std::array{round.left_face(), round.right_face()}, [&](FACE const* face) {
-    return far->coedge(face) &&
-           std::ranges::any_of(edges_of(face), [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
-  });
+// Whether an older round begins at the far edge, and the narrow face goes over into another one between that and the
+// chain. These two meet in a ridge, on which the ball would come to rest next.
+bool leads_to_ridge(EDGE* far, blend_seq const& seq) {
+  auto const is_round_beside = [&](COEDGE const* next) {
+    return bl_edge_mid_smooth(next->edge()) && touches_sequence(next->edge(), seq);
+  };
+  return bl_edge_mid_smooth(far) && std::ranges::any_of(coedges_of(far), [&](COEDGE const* side) {
+           return is_round_beside(side->previous()) || is_round_beside(side->next());
+         });
 }
 
 }  // namespace
@@ -109,6 +111,7 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   if (seq.first == seq.last || seq.closed()) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
   double least_width = std::numeric_limits<double>::infinity();
+  bool goes_elsewhere = false;
   std::vector<ATTRIB_CONST_ROUND*> rounds = rounds_of_one_ball(seq);
   // From inside the chain it gets to both ends, and from an end perhaps not to the other one.
   if (rounds.size() > 2) std::rotate(rounds.begin(), rounds.begin() + 1, rounds.end());
@@ -116,9 +119,6 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     if (!is_past_a_face(round)) continue;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
     EDGE* const far = ball ? far_edge_of(ball, seq, round->blended_edge()) : nullptr;
-    // On a piece of the chain that is shorter than itself, the ball rests on the faces of the next one.
-    bool const is_ball_of_its_own = round->blended_edge()->length() > 1.75 * round->radius();
-    if (far && is_ball_of_its_own && !runs_on_beside(*round, far)) seq.far_edges.push_back(far);
     // The next face that is too narrow may still cut the ball off. So it sets out from the narrowest.
     double const width = far ? closest_point_on_edge(far, edge_mid_pos(round->blended_edge())).distance : least_width;
     if (width < least_width - QELresfit) {
@@ -128,15 +128,20 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     } else if (ball) {
       ball->lose();
     }
-    if (!far) continue;
-    // Over the edge of an older round, a ball that still touches its face at an end of the chain would come back to it.
-    bool const leaves_for_good = (is_ball_of_its_own && !bl_edge_mid_smooth(far)) || is_past_a_face_at_both_ends(seq);
-    if (!leaves_for_good || widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face())) {
+    if (!far) {
+      goes_elsewhere = true;
+      continue;
+    }
+    bool const comes_back = leads_to_ridge(far, seq) && !is_past_a_face_at_both_ends(seq);
+    if (comes_back || widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face())) {
       found->lose();
       seq.far_edges.clear();
       return nullptr;
     }
+    seq.far_edges.push_back(far);
   }
+  // Beside a piece without one the ball rolls on to another face, and from there it need not come to the others.
+  if (goes_elsewhere) seq.far_edges.clear();
   return found;
 }
 

@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -253,10 +254,22 @@ FACE* tvx_find_next_interior_support_at_end(blend_int* contact, contact_side sid
   return coedge ? coedge->face() : nullptr;
 }
 
+namespace {
+
+// Whether the ball of the blend's chain is to rest on the edge.
+bool is_far_edge_of_chain(EDGE const* edge, ATTRIB_BLEND* blend) {
+  auto* const entity_blend = entity_cast<ATT_BL_ENT>(blend);
+  bl_parent_seq_info const* const parent = entity_blend ? entity_blend->parent_seq() : nullptr;
+  return parent && parent->seq_edge && std::ranges::count(parent->seq_edge->seq->far_edges, edge) > 0;
+}
+
+}  // namespace
+
 bool tvx_roll_across_smooth_edge(blend_int const* contact, ENTITY*& entity, bl_par_info& where) {
   auto* const edge = entity_cast<EDGE>(entity);
   ENTITY const* support = contact->support()->entity;
   if (!edge || !is_FACE(support) || find_rollon_inst_attrib(edge, contact->point())) return false;
+  if (is_far_edge_of_chain(edge, contact->support()->blend)) return false;
   double t = edge->geometry()->equation().foot_param(contact->point());
   if (edge->sense() == REVERSED) t = -t;
   COEDGE const* beyond = edge->coedge();
