@@ -124,6 +124,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   for (bool const side : {false, true}) {
     beyond[side] = corners[side] ? corners[side]->start()->capping_coed(side ? leaving_side : entering_side) : nullptr;
     if (side == at_start && !beyond[side]) return false;
+    if (!beyond[side] && corners[side]) beyond[side] = corners[side]->start()->shadow_capping_coed();
     beyond[side] = partner_of(beyond[side]);
   }
   if (!beyond[at_start] || !beyond[at_start]->face()) return false;

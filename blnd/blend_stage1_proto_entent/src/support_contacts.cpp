@@ -1,9 +1,11 @@
 // Putting the contacts of an entity-entity blend on its supports, and cutting them down to the stretch that it makes.
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
@@ -14,6 +16,7 @@
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/earmark.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -21,6 +24,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {
@@ -165,6 +169,75 @@ void end_where_springs_meet(ATT_BL_ENT const* att) {
   }
 }
 
+// The edge in which the boundary of the coedge's face goes on past that end.
+COEDGE* wing_at(COEDGE const* blended, blend_end end) { return end == at_end ? blended->next() : blended->previous(); }
+
+bool turns_against(ATT_BL_ENT_ENT const* att, EDGE* edge) {
+  int const convexity = cap_edge_convexity(edge);
+  return (convexity & (cvty_tangent | cvty_knife)) == 0 && ((convexity & cvty_convex) != 0) != att->convex();
+}
+
+// Whether one face closes the blend on both sides there.
+bool have_one_face_beyond(ATT_BL_ENT_ENT const* att, COEDGE const* one, COEDGE const* other) {
+  return one->partner() && other->partner() && one->partner()->face() == other->partner()->face() &&
+         turns_against(att, one->edge()) && turns_against(att, other->edge());
+}
+
+// Where the spring passes the edge, and so leaves its support.
+blend_int const* contact_at_edge(support_entity const* support, EDGE const* edge) {
+  for (blend_int const* contact : support->contacts()) {
+    bool const at_far_end = passes(contact, bl_cont_in, bl_cont_out);
+    if (!at_far_end && !passes(contact, bl_cont_out, bl_cont_in)) continue;
+    COEDGE const* const met = contact->capping_coed(at_far_end ? entering_side : leaving_side);
+    if (met && met->edge() == edge) return contact;
+  }
+  return nullptr;
+}
+
+// Of the places where the spring crosses the face, carried on, the one nearest to that parameter.
+std::optional<double> meeting_near(double t, support_entity const& support, FACE const* face) {
+  std::optional<double> nearest;
+  curve_surf_list const crossings = int_cur_sur(*support.point_curve->cur(), face->geometry()->equation());
+  for (curve_surf_int const& each : records_of(crossings)) {
+    if (!nearest || std::abs(each.param - t) < std::abs(*nearest - t)) nearest = each.param;
+  }
+  return nearest;
+}
+
+// Whether the spring lies on its support there, and comes to no end of it.
+bool runs_inside(support_entity const* support, double t) {
+  blend_int *before = nullptr, *after = nullptr;
+  return !support->lookup(t, before, after) && before && after && before->after() == bl_cont_in &&
+         after->before() == bl_cont_in;
+}
+
+// Where one face beside a blended edge is too narrow, the ball rests on something beyond that, which may go on past the
+// end of the edge, as the top of a wall does over an overhang. The blend still ends where the other face does. There
+// the spring gets a contact for the cap.
+void end_with_the_other_face(ATT_BL_ENT* blend) {
+  auto* const att = entity_cast<ATT_BL_ENT_ENT>(blend);
+  bl_parent_seq_info const* const parent = att ? att->parent_seq() : nullptr;
+  if (!parent || !parent->seq_edge) return;
+  for (support_entity* staying : {att->support_chain(), att->support_chain()->next()}) {
+    auto* const leaving = dynamic_cast<support_face*>(staying->neighbour());
+    COEDGE const* const own = leaving ? parent->seq_edge->edge->coedge(leaving->face()) : nullptr;
+    if (!own || !own->partner() || own->partner()->face() == staying->entity || !has_curve(staying)) continue;
+    for (blend_end const end : {at_start, at_end}) {
+      COEDGE const* const own_wing = wing_at(own, end);
+      COEDGE* const wing = wing_at(own->partner(), opposite(end));
+      if (!have_one_face_beyond(att, own_wing, wing)) continue;
+      blend_int const* const last = contact_at_edge(leaving, own_wing->edge());
+      std::optional<double> const t =
+          last ? meeting_near(last->param(), *staying, wing->partner()->face()) : std::nullopt;
+      if (!t || !runs_inside(staying, *t)) continue;
+      // Any parameter off the wing, beyond the vertex, will do.
+      staying->request_int(*t)->set_shadow_capping_coed(
+          wing, last->after() == bl_cont_out ? entering_side : leaving_side,
+          end == at_end ? wing->end_param() + 1.0 : wing->start_param() - 1.0);
+    }
+  }
+}
+
 }  // namespace
 
 bool ATT_BL_ENT::add_markers(blend_int*& contact, int& sense) {
@@ -198,6 +271,7 @@ void ATT_BL_ENT::imprint_supports() {
   if (has_mark && sense != 0) trim_interferences(marked, sense);
   end_on_edges(this);
   end_where_springs_meet(this);
+  end_with_the_other_face(this);
 }
 
 bool ATT_BL_ENT::trim_interferences(blend_int* marked, int sense) {
