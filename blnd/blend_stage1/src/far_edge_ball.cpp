@@ -105,10 +105,18 @@ bool leads_to_ridge(EDGE* far, blend_seq const& seq) {
          });
 }
 
+// A single edge that meets only its like is provided for once all rounds have been tried.
+bool meets_a_chain(blend_seq const& seq) {
+  return std::ranges::any_of(std::array{seq.start_node, seq.end_node}, [](blend_node const* node) {
+    return node && node->kind == bl_node_mitre &&
+           std::ranges::any_of(node->ends(), [](blend_seq_end const& end) { return end.seq->first != end.seq->last; });
+  });
+}
+
 }  // namespace
 
 ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
-  if (seq.first == seq.last || seq.closed()) return nullptr;
+  if (seq.closed() || (seq.first == seq.last && !meets_a_chain(seq))) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
   double least_width = std::numeric_limits<double>::infinity();
   bool goes_elsewhere = false;

@@ -168,7 +168,6 @@ void switch_to_far_edge(blend_seq& seq) {
   ATT_BL_ENT_ENT* const ball = ball_on_far_edge(seq);
   if (!ball) return;
   far_edge_chains::note_one();
-  if (ball->parent_seq()) ball->parent_seq()->from_retry = true;
   graph_impl_atts& atts = *seq.graph->imp_atts(&seq);
   for (ENTITY* entry : ENTITY_LIST(atts.pending)) {
     auto* const blend = entity_cast<ATTRIB_BLEND>(entry);

@@ -61,15 +61,28 @@ void find_next_entity(going_on& side, double width) {
   }
 }
 
+// 1 if a blend that goes on from the segment runs with the sequence of the old one, and -1 if it runs against that.
+int earmark_sense(ATT_BL_ENT_ENT* old, ATT_BL_SEG const* segment, going_on const& first) {
+  if (!old->parent_seq() || !old->parent_seq()->seq_edge) return 0;
+  support_entity const* support =
+      follow_on_blends_run_with_their_first_spring() ? segment->support() : first.contact->support();
+  return support->reversed != (old->seq_sense() == 1) ? 1 : -1;
+}
+
 // The next edge of the sequence, beyond the section.
 class neighbour_search {
  public:
-  neighbour_search(ATT_BL_SEG const* segment, ATT_BL_ENT_ENT const* old, section_sides const& sides)
+  neighbour_search(ATT_BL_SEG const* segment, ATT_BL_ENT_ENT* old, section_sides const& sides)
       : edge_(old->parent_seq()->seq_edge), end_(segment->support() == old->support_chain() ? at_start : at_end) {
     for (int const i : {0, 1}) {
       faces_[i] = tvx_find_next_interior_support_at_end(sides[i].contact, edge_side_of_cross(sides[i].segment_end),
                                                         sides[i].option);
     }
+    // The supports keep their order also along edges that run the other way.
+    int const sense = edge_ && old->seq_sense() != 0 ? earmark_sense(old, segment, sides[0]) : 0;
+    if (sense == 0 || (sense == 1) == ((end_ == at_end) == (edge_->sense == FORWARD))) return;
+    end_ = opposite(end_);
+    std::swap(faces_[0], faces_[1]);
   }
 
   // Makes the edge's own blend give way, and answers the edge. Null, and `taken`, if the edge is provided for: its own
@@ -100,8 +113,11 @@ class neighbour_search {
     if (!tvx_find_support_set(next, own_side).contains(faces_[0])) return nullptr;
     if (!tvx_find_support_set(next, own_side->partner()).contains(faces_[1])) return nullptr;
     ATTRIB_FFBLEND const* own = find_ffblend_attrib(edge_->edge);
-    taken = !blend || (own && own->identity() != blend->identity()) || blend->n_sheet_faces() > 0 ||
-            blend->attempt_count() == 0 || tvx_entity_entity_switched(next);
+    // One ball makes the whole chain, whoever asked for its parts.
+    bool const left_to_ball = blend && blend->suspended() && blend->error_mess() == BL_NARROW_SUPPORT;
+    bool const is_on_its_own = !blend || (own && own->identity() != blend->identity()) || blend->n_sheet_faces() > 0 ||
+                               blend->attempt_count() == 0;
+    taken = (is_on_its_own && !left_to_ball) || tvx_entity_entity_switched(next);
     if (taken) return nullptr;
     blend->suspend();
     return next;
@@ -124,13 +140,6 @@ bl_end_condition end_condition(ATT_BL_ENT_ENT const* old, section_sides const& s
   }
   if (old->earmark()) return old->earmark()->end_condition;
   return edge->seq->last ? bl_end_unknown : bl_end_closed;
-}
-
-int earmark_sense(ATT_BL_ENT_ENT* old, ATT_BL_SEG const* segment, going_on const& first) {
-  if (!old->parent_seq() || !old->parent_seq()->seq_edge) return 0;
-  support_entity const* support =
-      follow_on_blends_run_with_their_first_spring() ? segment->support() : first.contact->support();
-  return support->reversed != (old->seq_sense() == 1) ? 1 : -1;
 }
 
 // On a closed defining curve, a section at the seam is given the parameter from which the new blend goes on.
