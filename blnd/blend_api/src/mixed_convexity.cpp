@@ -492,6 +492,11 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   if (has_no_sheet && allowance.left() && has_separate_parts(group) && !has_crossing_parts(group) &&
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
+  // A wall that the first group has made lower may leave two rounds no mitre, which on copies still meet in a ridge.
+  if (body_for_copies && together.code() == BL_MITRE_AWRY && allowance.left() && is_solid_body(body_for_copies) &&
+      meet_in_plain_mitres(group) &&
+      record_run([&] { blend_stretches_apart(body_for_copies, group, fix_part); }).result.ok())
+    return;
   // They may also have left a wall so low that the ball no longer rests on it where two of these meet, or both balls
   // roll on over the same new edge there, and the Boolean finds them in each other's way. And a blend that goes on
   // round the end of an older one may need a ball of its own.
