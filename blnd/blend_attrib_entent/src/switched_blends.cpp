@@ -1,7 +1,10 @@
 #include "blnd/blend_attrib_entent/switched_blends.hpp"
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/model/topology.hpp"
 
 namespace qel {
 
@@ -15,6 +18,12 @@ bool tvx_entity_entity_switched(blend_edge const* edge, opt_ref<ATT_BL_ENT_ENT*>
     return true;
   }
   return false;
+}
+
+bool is_left_to_chain_ball(blend_edge const* edge) {
+  if (!edge || edge->seq->closed() || edge->seq->first == edge->seq->last) return false;
+  ATTRIB_FFBLEND const* const own = find_ffblend_attrib(edge->edge);
+  return own && own->suspended() && own->error_mess() == BL_NARROW_SUPPORT;
 }
 
 }  // namespace qel

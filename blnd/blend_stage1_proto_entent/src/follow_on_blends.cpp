@@ -77,12 +77,14 @@ class neighbour_search {
     for (int const i : {0, 1}) {
       faces_[i] = tvx_find_next_interior_support_at_end(sides[i].contact, edge_side_of_cross(sides[i].segment_end),
                                                         sides[i].option);
+      edges_[i] = entity_cast<EDGE>(sides[i].contact->support()->entity);
     }
     // The supports keep their order also along edges that run the other way.
     int const sense = edge_ && old->seq_sense() != 0 ? earmark_sense(old, segment, sides[0]) : 0;
     if (sense == 0 || (sense == 1) == ((end_ == at_end) == (edge_->sense == FORWARD))) return;
     end_ = opposite(end_);
     std::swap(faces_[0], faces_[1]);
+    std::swap(edges_[0], edges_[1]);
   }
 
   // Makes the edge's own blend give way, and answers the edge. Null, and `taken`, if the edge is provided for: its own
@@ -91,7 +93,9 @@ class neighbour_search {
     taken = false;
     bool const against = edge_->sense == REVERSED;
     blend_edge* const next = (end_ == at_start) == against ? edge_->next : edge_->prev;
-    if (!next || next == edge_ || !faces_[0] || !faces_[1]) return nullptr;
+    if (!next || next == edge_) return nullptr;
+    bool const left_to_ball = is_left_to_chain_ball(next);
+    if (!left_to_ball && (!faces_[0] || !faces_[1])) return nullptr;
 
     VERTEX const* vertex = end_ == at_start ? edge_->edge->start() : edge_->edge->end();
     ATTRIB_FFBLEND* const blend = find_ffblend_attrib(next->edge);
@@ -110,11 +114,15 @@ class neighbour_search {
 
     COEDGE* const own_side = side_coedge(next->edge, flip ? right_side : left_side);
     if (!own_side || !own_side->partner()) return nullptr;
-    if (!tvx_find_support_set(next, own_side).contains(faces_[0])) return nullptr;
-    if (!tvx_find_support_set(next, own_side->partner()).contains(faces_[1])) return nullptr;
+    auto const rests_beside = [&](COEDGE* side, int i) {
+      ENTITY_LIST const set = tvx_find_support_set(next, side);
+      if (faces_[i]) return set.contains(faces_[i]);
+      return edges_[i] &&
+             std::ranges::any_of(faces_of(edges_[i]), [&](FACE const* face) { return set.contains(face); });
+    };
+    if (!rests_beside(own_side, 0) || !rests_beside(own_side->partner(), 1)) return nullptr;
     ATTRIB_FFBLEND const* own = find_ffblend_attrib(edge_->edge);
     // One ball makes the whole chain, whoever asked for its parts.
-    bool const left_to_ball = blend && blend->suspended() && blend->error_mess() == BL_NARROW_SUPPORT;
     bool const is_on_its_own = !blend || (own && own->identity() != blend->identity()) || blend->n_sheet_faces() > 0 ||
                                blend->attempt_count() == 0;
     taken = (is_on_its_own && !left_to_ball) || tvx_entity_entity_switched(next);
@@ -127,6 +135,7 @@ class neighbour_search {
   blend_edge* edge_;
   blend_end end_;
   FACE* faces_[2];
+  EDGE const* edges_[2];
 };
 
 bl_end_condition end_condition(ATT_BL_ENT_ENT const* old, section_sides const& sides, blend_edge const* next) {
@@ -135,7 +144,8 @@ bl_end_condition end_condition(ATT_BL_ENT_ENT const* old, section_sides const& s
   blend_edge const* edge = parent->seq_edge;
   if (!edge) return parent->closed && parent->rolls_on ? bl_end_closed : bl_end_unknown;
   bool const adjacent = next && (next->next == edge || next->prev == edge);
-  if (follow_on_blends_end_as_their_edge_does() && adjacent && is_FACE(sides[0].entity) && is_FACE(sides[1].entity)) {
+  bool const on_faces = is_FACE(sides[0].entity) && is_FACE(sides[1].entity);
+  if (follow_on_blends_end_as_their_edge_does() && adjacent && (on_faces || is_left_to_chain_ball(next))) {
     return next->start_cond_actual(next->prev == edge && next->next != edge);
   }
   if (old->earmark()) return old->earmark()->end_condition;
