@@ -8,6 +8,7 @@
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/chamfer_wedges.hpp"
 #include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
@@ -554,6 +555,29 @@ class marked_blends {
     return attempt([&] { blend_past_notches(body_, entities_, fix_part); });
   }
 
+  // The fillet of such a foot takes the place of the slope's lower end. Its neighbours run into it there.
+  bool have_feet_below_slopes() const {
+    return may_reshape_ && entities_.iteration_count() > 1 && blends_rest_beside_notches() &&
+           meet_in_pairs(entities_) && all_are(concave_edge_class) && find_foot_below_slope(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_foot_below_slope_first() {
+    return attempt([&] {
+      EDGE* const foot = find_foot_below_slope(entities_);
+      std::vector<awaited_entity> others;
+      for (ENTITY* entity : entities_) {
+        if (entity != foot) others.emplace_back(entity);
+      }
+      fix_to_the_ends(body_, {foot}, may_reshape_);
+      ENTITY_LIST left;
+      for (awaited_entity const& each : others) {
+        if (each.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
+        left.add(each.pieces());
+      }
+      fix_to_the_ends(body_, left, may_reshape_);
+    });
+  }
+
   bool cover_holes() const { return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_); }
   run_record run_over_holes() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
@@ -803,6 +827,7 @@ class marked_blends {
 constexpr way<marked_blends> ways_to_blend[] = {
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
+    {"feet below slopes first", &marked_blends::have_feet_below_slopes, &marked_blends::run_foot_below_slope_first},
     {"past lugs first", &marked_blends::pass_thin_lugs, &marked_blends::run_past_notches_of_edges},
     {"past low holes first", &marked_blends::come_over_low_holes, &marked_blends::run_past_notches_of_edges},
     {"up to the wall first", &marked_blends::would_run_over_a_wall, &marked_blends::run_up_to_walls},

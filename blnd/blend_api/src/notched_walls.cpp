@@ -176,6 +176,13 @@ bool fills_up_to_notched_edge(ENTITY_LIST const& blended) {
 
 bool fills_up_to_sloping_edge(ENTITY_LIST const& blended) { return !slopes_above(blended).empty(); }
 
+EDGE* find_foot_below_slope(ENTITY_LIST const& blended) {
+  for (ENTITY* entity : blended) {
+    if (is_EDGE(entity) && fills_up_to_sloping_edge(ENTITY_LIST{entity})) return static_cast<EDGE*>(entity);
+  }
+  return nullptr;
+}
+
 void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   double const radius = find<ATTRIB_CONST_ROUND>(blended.first())->radius();
