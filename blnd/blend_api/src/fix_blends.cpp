@@ -30,6 +30,7 @@
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -126,6 +127,16 @@ bool lies_beside_older_blend(VERTEX const* corner) {
   });
 }
 
+// Whether a ball that comes there is too big for a face beside its edge. It rests on the far edge of that, and no patch
+// joins it to the others. Parted, the corner keeps the shape that it has with smaller balls. But it cannot rest there
+// if another round takes the far edge away, or has done so.
+bool has_ball_on_far_edge(VERTEX const* corner) {
+  return std::ranges::any_of(edges_around(corner), [](EDGE const* edge) {
+    EDGE* const far = find<ATTRIB_CONST_ROUND>(edge) ? find_edge_passed_by_ball(edge) : nullptr;
+    return far && !bl_edge_mid_smooth(far) && !find<ATTRIB_BLEND>(far);
+  });
+}
+
 // A patch joins all rounds of a corner at once, but none that has to give way to a ball on other faces. If that fails,
 // the convexities are parted there, too. At several corners, that would change the body from some size on, unless older
 // blends are to blame.
@@ -137,7 +148,8 @@ void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int&
   ENTITY_LIST corners;
   if (!convexities_keep_their_order() || !allowance.left() || !edges_mix_blends(edges, corners) ||
       std::ranges::any_of(corners.array<VERTEX>(), is_set_back) ||
-      (corners.iteration_count() > 1 && std::ranges::none_of(corners.array<VERTEX>(), lies_beside_older_blend)))
+      (corners.iteration_count() > 1 && std::ranges::none_of(corners.array<VERTEX>(), lies_beside_older_blend) &&
+       !std::ranges::any_of(corners.array<VERTEX>(), has_ball_on_far_edge)))
     check_outcome(made.result);
   for (ENTITY* corner : corners) {
     lose_attribs<ATTRIB_VBLEND>(corner);

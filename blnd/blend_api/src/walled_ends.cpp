@@ -157,13 +157,21 @@ std::vector<low_wall> low_walls_ending(ENTITY_LIST const& blended) {
   return walls;
 }
 
+EDGE* find_edge_passed_by_ball(EDGE const* edge) {
+  auto const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
+  for (blend_side const side : {left_side, right_side}) {
+    COEDGE const* const beside = side_coedge(edge, side);
+    if (!contacts || !beside || point_in_face((*contacts)[side], beside->face()) != point_outside_face) continue;
+    return std::ranges::min(edges_of(beside->face()), {}, [&](EDGE const* bound) {
+      return closest_point_on_edge(bound, (*contacts)[side]).distance;
+    });
+  }
+  return nullptr;
+}
+
 bool is_too_big_for_its_faces(ENTITY_LIST const& blended) {
-  EDGE* const edge = const_cast<EDGE*>(lone_straight_edge(blended));
-  auto const contacts = edge ? contacts_of_blend(edge, edge->curve_range().mid_pt()) : std::nullopt;
-  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
-           COEDGE const* const beside = side_coedge(edge, side);
-           return beside && point_in_face((*contacts)[side], beside->face()) == point_outside_face;
-         });
+  EDGE const* const edge = lone_straight_edge(blended);
+  return edge && find_edge_passed_by_ball(edge);
 }
 
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,

@@ -32,8 +32,10 @@ struct low_wall {
 
 // The walls at the ends of a single edge.
 std::vector<low_wall> low_walls_ending(ENTITY_LIST const& blended);
-// Whether the ball finds no place on one of the faces beside the edge. It then rolls along the far side of that, with
-// nothing to stop it at such a wall.
+// The edge past which the ball comes to lie, half way along the blended one, as it finds no place on a face beside
+// that; or null. It then rolls along that edge.
+EDGE* find_edge_passed_by_ball(EDGE const* edge);
+// Whether there is one for a single round on a straight convex edge. Nothing stops that at such a wall.
 bool is_too_big_for_its_faces(ENTITY_LIST const& blended);
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
