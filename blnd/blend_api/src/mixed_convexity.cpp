@@ -481,15 +481,16 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
   run_record const together = record_run([&] { fix(group); });
   if (together.result.ok()) return;
-  // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
-  // others. Those that would cross are in each other's way instead.
   bool const has_no_sheet = !qelorvo_boolean_errmod.owns(together.code());
   auto const fix_part = [&](BODY const*, ENTITY_LIST const& part) { fix(part); };
   // Of fillets that only touch, the first would move the wall at which the second ends.
   if (body_for_copies && together.code() == BL_MITRE_AWRY && allowance.left() && has_separate_parts(group) &&
       record_run([&] { fix_parts_on_copies(body_for_copies, group, fix_part); }).result.ok())
     return;
-  if (has_no_sheet && allowance.left() && has_separate_parts(group) && !has_crossing_parts(group) &&
+  // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
+  // others. Or two of them cross where they end, past the corners of a face that lies between them, as a chamfer's
+  // does.
+  if (allowance.left() && has_separate_parts(group) && !has_crossing_parts(group) &&
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
   // A wall that the first group has made lower may leave two rounds no mitre, which on copies still meet in a ridge.
