@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -141,6 +142,32 @@ std::vector<notch> slopes_above(ENTITY_LIST const& blended) {
   return found;
 }
 
+// Whether the slope ends above an end of the foot, and leaves a low end of the wall there.
+bool has_blunt_slope_above(COEDGE const* foot, blend_end end, double radius) {
+  auto const beyond = [&](COEDGE const* from) { return end == at_start ? from->previous() : from->next(); };
+  QELunit_vector const up = coedge_mid_norm(foot->partner());
+  QELunit_vector const inwards = end == at_start ? coedge_mid_dir(foot) : -coedge_mid_dir(foot);
+  auto const is_straight_and_low = [&](COEDGE const* each) {
+    return is_linear_edge(each->edge()) && dot(each->start()->position() - coedge_mid_pos(foot), up) < radius;
+  };
+  COEDGE const* const low_end = beyond(foot);
+  QELunit_vector const slope = coedge_mid_dir(beyond(low_end));
+  return std::fabs(dot(coedge_mid_norm(foot), up)) < QELresnor &&
+         std::fabs(dot(coedge_mid_dir(low_end), inwards)) < QELresnor &&
+         dot(slope, inwards) * dot(slope, up) > QELresnor &&
+         std::ranges::all_of(coedges_of(foot->loop()), is_straight_and_low);
+}
+
+bool has_blunt_slope_above(ENTITY_LIST const& blended) {
+  EDGE const* const edge = lone_straight_edge(blended, /*convex=*/false);
+  return edge && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           COEDGE const* const foot = side_coedge(edge, side);
+           double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
+           return is_PLANE(foot->face()->geometry()) &&
+                  (has_blunt_slope_above(foot, at_start, radius) || has_blunt_slope_above(foot, at_end, radius));
+         });
+}
+
 BODY* make_filler(notch const& gap, double depth, BODY const* body) {
   std::vector<QELposition> corners;
   for (QELposition const& end : {gap.from, gap.to}) {
@@ -178,7 +205,8 @@ bool fills_up_to_sloping_edge(ENTITY_LIST const& blended) { return !slopes_above
 
 EDGE* find_foot_below_slope(ENTITY_LIST const& blended) {
   for (ENTITY* entity : blended) {
-    if (is_EDGE(entity) && fills_up_to_sloping_edge(ENTITY_LIST{entity})) return static_cast<EDGE*>(entity);
+    if (is_EDGE(entity) && (fills_up_to_sloping_edge(ENTITY_LIST{entity}) || has_blunt_slope_above({entity})))
+      return static_cast<EDGE*>(entity);
   }
   return nullptr;
 }

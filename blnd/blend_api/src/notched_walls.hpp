@@ -21,7 +21,7 @@ bool fills_up_to_notched_edge(ENTITY_LIST const& blended);
 // The foot of a wall whose far edge a slope has cut short, down to an end of the foot, as that of a gusset. Where it is
 // lower than its fillet, the ball would get stuck on the slope.
 bool fills_up_to_sloping_edge(ENTITY_LIST const& blended);
-// The first such foot in a list, or null.
+// The first such foot in a list, or null. Here the slope may also end above an end of the foot.
 EDGE* find_foot_below_slope(ENTITY_LIST const& blended);
 void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
