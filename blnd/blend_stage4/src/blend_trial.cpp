@@ -433,6 +433,7 @@ bool blend_trial::is_near_an_end() const {
 
 // Whether the blend is there on both sides of the section. What ends it would cut it back from one side only, so that
 // something older has come through it here, as the chamfer at the foot of a boss, carried on down to the other support.
+// Short edges between two blended ones may have their patches there.
 bool blend_trial::has_come_apart() const {
   auto const is_made_at = [&](double share) {
     std::optional<asked_section> const at = section_of(asked_, asked_.blend_range.interpolate(share));
@@ -441,7 +442,9 @@ bool blend_trial::has_come_apart() const {
     blend_trial const trial(request_, changed_, asked_, *at, *place);
     return trial.is_in_place() || trial.is_made_elsewhere();
   };
+  auto const meets_this = [&](asked_blend const& other) { return &other != &asked_ && meet_at_an_end(asked_, other); };
   return asked_.kind == asked_blend::shape::round && !asked_.varies() && !is_made_elsewhere() &&
+         std::ranges::none_of(request_, meets_this) &&
          std::ranges::any_of(std::array{0.02, 0.1, 0.2, 0.3}, is_made_at) &&
          std::ranges::any_of(std::array{0.98, 0.9, 0.8, 0.7}, is_made_at);
 }
