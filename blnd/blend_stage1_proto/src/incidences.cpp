@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_proto/incidences.hpp"
 
+#include <cmath>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
@@ -14,6 +16,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -44,7 +47,12 @@ bool lies_past_slanting_end(blend_int const* contact) {
   auto const* const blend = entity_cast<ATTRIB_FFBLEND>(contact->support()->blend);
   EDGE const* const edge = face && blend ? blend->blended_edge() : nullptr;
   COEDGE const* const own = edge ? edge->coedge(face) : nullptr;
-  return own && face_ends_aslant_beside(own);
+  if (!own || !face_ends_aslant_beside(own)) return false;
+  // Farther on, it would have come back to the face beside quite another edge.
+  auto const is_beside = [contact](QELposition const& joint, QELunit_vector const& along) {
+    return std::fabs(dot(contact->point() - joint, along)) < QELresfit;
+  };
+  return is_beside(edge->start_pos(), edge_start_dir(edge)) || is_beside(edge->end_pos(), edge_end_dir(edge));
 }
 
 // Whether the present contact can be joined to the far end of the spring coedge on the other side.
@@ -158,7 +166,7 @@ bool blend_joint::make_incomplete_cross_joint(cross_transition const& transition
   ATT_BL_SEG const* segment = segment_of(spring);
   blend_int* last_on_face = segment->contact(end_ahead(other));
   bool const are_apart =
-      bl_disjoint(last_on_face, pair[present]->support(), rail_.spine, true) && !lies_past_slanting_end(last_on_face);
+      bl_disjoint(last_on_face, pair[present]->support(), rail_.spine, true) && !lies_past_slanting_end(missing);
   bool const unfit = !earlier.contact->marked() && (are_apart || segment->cross());
   if (unfit || bl_instructed(last_on_face, obey_insts) ||
       caps_against(last_on_face, other, transition.options[present]) || !can_join(corners[present], present, spring)) {
