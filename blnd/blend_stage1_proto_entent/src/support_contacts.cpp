@@ -217,7 +217,7 @@ bool runs_inside(support_entity const* support, double t) {
 void end_with_the_other_face(ATT_BL_ENT* blend) {
   auto* const att = entity_cast<ATT_BL_ENT_ENT>(blend);
   bl_parent_seq_info const* const parent = att ? att->parent_seq() : nullptr;
-  if (!parent || !parent->seq_edge) return;
+  if (!parent || !parent->seq_edge || !balls_may_outgrow_the_faces_beside_some_edges()) return;
   for (support_entity* staying : {att->support_chain(), att->support_chain()->next()}) {
     auto* const leaving = dynamic_cast<support_face*>(staying->neighbour());
     COEDGE const* const own = leaving ? parent->seq_edge->edge->coedge(leaving->face()) : nullptr;
