@@ -376,7 +376,8 @@ class one_network {
   }
 
   bool have_no_common_curve() const {
-    return tried.told.code() == BL_MITRE_AWRY && is_solid_body(request_.body) && qel::have_no_common_curve(network_);
+    return mitres_may_be_ridges() && tried.told.code() == BL_MITRE_AWRY && is_solid_body(request_.body) &&
+           qel::have_no_common_curve(network_);
   }
   run_record run_sequences_apart() {
     return record_run([&] { blend_sequences_apart(request_.body, network_, fix_to_square_ends(request_.fix)); });
