@@ -1,7 +1,6 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -107,65 +106,62 @@ std::vector<notch> notches_beyond(ENTITY_LIST const& blended, bool convex = true
   return found;
 }
 
-// What a slope has taken off an upright wall, between an end of its foot and its highest place.
-std::optional<notch> slope_above(COEDGE const* foot, blend_end end, double radius) {
+// What slopes have taken off an upright wall, from an end of its foot up to its highest place. They may begin above the
+// end of the foot, and leave a low end of the wall there. One slope right up to the other end has taken nothing off:
+// the ball rests on that all along.
+std::vector<notch> slopes_above(COEDGE const* foot, blend_end end, double radius, bool up_to_the_other_end) {
   constexpr double beyond = 0.1;  // The slope goes on a little past the end of the fillet.
-  COEDGE const* const slope = end == at_start ? foot->previous() : foot->next();
-  if (!is_linear_edge(slope->edge()) || blend_edge_convexity(slope->edge()) != convex_edge_class) return std::nullopt;
-  QELposition const bottom = (end == at_start ? slope->end() : slope->start())->position();
-  QELposition const top = (end == at_start ? slope->start() : slope->end())->position();
-  QELunit_vector const onwards = end == at_start ? -coedge_start_dir(foot) : coedge_end_dir(foot);
-  QELvector const rise = perpendicular_part(top - bottom, onwards);
-  auto const is_below_top = [&](COEDGE const* each) {
-    return is_linear_edge(each->edge()) && dot(each->start()->position() - top, rise) < QELresabs * rise.len();
+  auto const next = [&](COEDGE const* from) { return end == at_start ? from->previous() : from->next(); };
+  QELunit_vector const up = coedge_mid_norm(foot->partner());
+  QELunit_vector const inwards = end == at_start ? coedge_start_dir(foot) : -coedge_end_dir(foot);
+  auto const height_of = [&](QELposition const& point) { return dot(point - coedge_mid_pos(foot), up); };
+  double top = 0.0;
+  for (COEDGE const* coedge : coedges_of(foot->loop())) {
+    if (!is_linear_edge(coedge->edge())) return {};
+    top = std::max(top, height_of(coedge->start()->position()));
+  }
+  if (std::fabs(dot(coedge_mid_norm(foot), up)) > QELresnor || radius < top - QELresabs) return {};
+
+  std::vector<notch> found;
+  auto const is_end_of_wall = [&](COEDGE const* coedge) {
+    return std::fabs(dot(coedge_mid_dir(coedge), inwards)) < QELresnor;
   };
-  bool const is_upright = std::fabs(dot(coedge_mid_norm(foot), coedge_mid_norm(foot->partner()))) < QELresnor;
-  if (!is_upright || radius < rise.len() - QELresabs || dot(bottom - top, onwards) < QELresfit ||
-      !std::ranges::all_of(coedges_of(foot->loop()), is_below_top))
-    return std::nullopt;
-  std::vector<QELposition> const outline{top, bottom + beyond * (bottom - top)};
-  return notch{top, bottom + rise, -(1.0 + beyond) * rise, -coedge_mid_norm(foot), outline, /*is_convex=*/true};
+  COEDGE const* slope = next(foot);
+  bool const is_blunt = is_end_of_wall(slope);
+  if (is_blunt) slope = next(slope);
+  for (;; slope = next(slope)) {
+    QELposition const bottom = (end == at_start ? slope->end() : slope->start())->position();
+    QELposition const upper = (end == at_start ? slope->start() : slope->end())->position();
+    double const rise = top - height_of(bottom);
+    if (rise < QELresabs) {
+      if (is_blunt && is_end_of_wall(slope) && found.size() == 1 && !up_to_the_other_end) found.clear();
+      return found;
+    }
+    if (blend_edge_convexity(slope->edge()) != convex_edge_class || dot(upper - bottom, inwards) < QELresfit ||
+        dot(upper - bottom, up) < QELresabs)
+      return {};
+    QELposition const outer = found.empty() ? bottom + beyond * (bottom - upper) : bottom;
+    found.push_back({upper + (top - height_of(upper)) * up,
+                     bottom + rise * up,
+                     -(1.0 + beyond) * rise * up,
+                     -coedge_mid_norm(foot),
+                     {upper, outer},
+                     /*is_convex=*/true});
+  }
 }
 
-std::vector<notch> slopes_above(ENTITY_LIST const& blended) {
+std::vector<notch> slopes_above(ENTITY_LIST const& blended, bool up_to_the_other_end = false) {
   std::vector<notch> found;
   EDGE const* const edge = lone_straight_edge(blended, /*convex=*/false);
   if (!edge) return found;
   for (blend_side const side : {left_side, right_side}) {
     COEDGE const* const foot = side_coedge(edge, side);
     if (!is_PLANE(foot->face()->geometry())) continue;
-    for (blend_end const end : {at_start, at_end}) {
-      if (std::optional<notch> const slope = slope_above(foot, end, find<ATTRIB_CONST_ROUND>(edge)->radius()))
-        found.push_back(*slope);
-    }
+    double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
+    for (blend_end const end : {at_start, at_end})
+      std::ranges::copy(slopes_above(foot, end, radius, up_to_the_other_end), std::back_inserter(found));
   }
   return found;
-}
-
-// Whether the slope ends above an end of the foot, and leaves a low end of the wall there.
-bool has_blunt_slope_above(COEDGE const* foot, blend_end end, double radius) {
-  auto const beyond = [&](COEDGE const* from) { return end == at_start ? from->previous() : from->next(); };
-  QELunit_vector const up = coedge_mid_norm(foot->partner());
-  QELunit_vector const inwards = end == at_start ? coedge_mid_dir(foot) : -coedge_mid_dir(foot);
-  auto const is_straight_and_low = [&](COEDGE const* each) {
-    return is_linear_edge(each->edge()) && dot(each->start()->position() - coedge_mid_pos(foot), up) < radius;
-  };
-  COEDGE const* const low_end = beyond(foot);
-  QELunit_vector const slope = coedge_mid_dir(beyond(low_end));
-  return std::fabs(dot(coedge_mid_norm(foot), up)) < QELresnor &&
-         std::fabs(dot(coedge_mid_dir(low_end), inwards)) < QELresnor &&
-         dot(slope, inwards) * dot(slope, up) > QELresnor &&
-         std::ranges::all_of(coedges_of(foot->loop()), is_straight_and_low);
-}
-
-bool has_blunt_slope_above(ENTITY_LIST const& blended) {
-  EDGE const* const edge = lone_straight_edge(blended, /*convex=*/false);
-  return edge && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
-           COEDGE const* const foot = side_coedge(edge, side);
-           double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
-           return is_PLANE(foot->face()->geometry()) &&
-                  (has_blunt_slope_above(foot, at_start, radius) || has_blunt_slope_above(foot, at_end, radius));
-         });
 }
 
 BODY* make_filler(notch const& gap, double depth, BODY const* body) {
@@ -205,7 +201,7 @@ bool fills_up_to_sloping_edge(ENTITY_LIST const& blended) { return !slopes_above
 
 EDGE* find_foot_below_slope(ENTITY_LIST const& blended) {
   for (ENTITY* entity : blended) {
-    if (is_EDGE(entity) && (fills_up_to_sloping_edge(ENTITY_LIST{entity}) || has_blunt_slope_above({entity})))
+    if (is_EDGE(entity) && !slopes_above(ENTITY_LIST{entity}, /*up_to_the_other_end=*/true).empty())
       return static_cast<EDGE*>(entity);
   }
   return nullptr;

@@ -18,10 +18,10 @@ bool rests_on_notched_edge(ENTITY_LIST const& blended);
 // The same for the foot of a wall, if what is in front of each notch can be told. Without a copy, the ball would rest
 // on the bottom of the notch.
 bool fills_up_to_notched_edge(ENTITY_LIST const& blended);
-// The foot of a wall whose far edge a slope has cut short, down to an end of the foot, as that of a gusset. Where it is
-// lower than its fillet, the ball would get stuck on the slope.
+// The foot of a wall whose far edge a slope has cut short, as that of a gusset. Where it is lower than its fillet, the
+// ball would get stuck on the slope.
 bool fills_up_to_sloping_edge(ENTITY_LIST const& blended);
-// The first such foot in a list, or null. Here the slope may also end above an end of the foot.
+// The first such foot in a list, or null. Here the wall may also have one slope from a low end to the other.
 EDGE* find_foot_below_slope(ENTITY_LIST const& blended);
 void blend_past_notches(BODY* body, ENTITY_LIST const& blended,
                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
