@@ -335,6 +335,14 @@ bool comes_beyond_a_gap(EDGE const* edge, blend_end end) {
   });
 }
 
+// Here it would touch only the next tooth.
+bool touches_only_beyond_gaps(EDGE const* edge) {
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    return touch_near(edge, at_start, side) == touch::beyond_a_gap &&
+           touch_near(edge, at_end, side) == touch::beyond_a_gap;
+  });
+}
+
 BODY* copy_without_marks(BODY* body) {
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
@@ -363,6 +371,21 @@ bool any_is_left_out(std::vector<QELposition> const& places, BODY const* whole, 
   solid_classifier const within(faces_of(whole));
   point_containment const left_out = convex ? point_outside : point_inside;
   return std::ranges::any_of(places, [&](QELposition const& place) { return within.classify(place) == left_out; });
+}
+
+// What the blends of these edges take away there, without what would go from beyond a gap.
+BODY* taken_beside(std::vector<QELposition> const& edges, BODY* body, BODY* blended) {
+  BODY* const taken = copy_without_marks(body);
+  check_outcome(api_subtract(blended, taken));
+  auto const has_edge = [](LUMP const* lump, QELposition const& middle) {
+    return std::ranges::any_of(
+        edges_of(lump), [&](EDGE const* edge) { return closest_point_on_edge(edge, middle).distance < QELresabs; });
+  };
+  for (LUMP const* lump : lumps_of(taken)) {
+    if (std::ranges::any_of(edges, [&](QELposition const& middle) { return has_edge(lump, middle); })) continue;
+    for (FACE* face : faces_of(lump)) kf(face, /*remove_empty_owners=*/true);
+  }
+  return taken;
 }
 
 void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool convex, recess_widths widths,
@@ -395,6 +418,14 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
                    : !meets_in_patch(edge, blended) && rests_farther_out(edge, in_copy))
       bl_sys_error(BL_UNFIN_SHEET, edge);
   }
+  std::vector<QELposition> middles;
+  bool is_on_a_tooth = false;
+  for (ENTITY const* entity : blended) {
+    EDGE const* const edge = convex ? entity_cast<EDGE>(entity) : nullptr;
+    if (!edge) continue;
+    middles.push_back(edge_mid_pos(edge));
+    is_on_a_tooth = is_on_a_tooth || touches_only_beyond_gaps(edge);
+  }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   if (filled.empty()) check_outcome(extended);
   // A boss may stand out of its recess, and a pocket lead on from it. They are kept as they are.
@@ -409,7 +440,10 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   }
   reject_broken_walls(filled, whole, convex);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
-  check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
+  if (is_on_a_tooth)
+    check_outcome(api_subtract(taken_beside(middles, body, whole), body));
+  else
+    check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
   if (left_out) check_outcome(convex ? api_unite(left_out, body) : api_subtract(left_out, body));
 }
 
