@@ -112,17 +112,15 @@ double reach_round(BODY const* body) {
   return 2.0 * (box.high() - box.low()).len();
 }
 
-// A block that holds all of the body in front of the plane wall.
-BODY* make_front(FACE const* face, BODY const* body) {
-  QELposition const on_wall = coedge_mid_pos(face->loop()->start());
-  plane const wall(on_wall, sg_get_face_normal(face, on_wall));
+}  // namespace
+
+BODY* make_space_before(QELposition const& on_wall, QELunit_vector const& ahead, BODY const* body) {
   double const reach = reach_round(body);
-  QELunit_vector const up = any_perpendicular(wall.normal), across = normalise(cross(wall.normal, up));
+  QELunit_vector const up = any_perpendicular(ahead), across = normalise(cross(ahead, up));
   std::vector<QELposition> corners;
-  for (double const ahead : {0.0, reach}) {
+  for (double const forward : {0.0, reach}) {
     for (double const u : {-reach, reach}) {
-      for (double const v : {-reach, reach})
-        corners.push_back(wall.root_point + ahead * wall.normal + u * up + v * across);
+      for (double const v : {-reach, reach}) corners.push_back(on_wall + forward * ahead + u * up + v * across);
     }
   }
   BODY* const front = make_hull(corners);
@@ -130,15 +128,12 @@ BODY* make_front(FACE const* face, BODY const* body) {
   return front;
 }
 
-// All that lies behind the wall of a cylinder.
 BODY* make_core(cone const& wall, BODY const* body) {
   QELvector const reach = reach_round(body) * wall.base.normal;
   BODY* const core = make_cylinder(wall.base.centre - reach, wall.base.centre + reach, wall.base.major_axis_length());
   place_like(core, body);
   return core;
 }
-
-}  // namespace
 
 bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge) {
   return foot_beyond_bend(wing, vertex, edge);
@@ -178,8 +173,9 @@ void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
     for (low_wall const& wall : low_walls_ending(blended)) {
+      QELposition const on_wall = coedge_mid_pos(wall.face->loop()->start());
       check_outcome(is_PLANE(wall.face->geometry())
-                        ? api_intersect(make_front(wall.face, body), copy)
+                        ? api_intersect(make_space_before(on_wall, sg_get_face_normal(wall.face, on_wall), body), copy)
                         : api_subtract(make_core(as<cone>(wall.face->geometry()->equation()), body), copy));
     }
   });

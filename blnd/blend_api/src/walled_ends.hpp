@@ -17,6 +17,12 @@ class EDGE;
 class ENTITY_LIST;
 class FACE;
 class VERTEX;
+class cone;
+
+// A block that holds all of the body in front of a plane wall.
+BODY* make_space_before(QELposition const& on_wall, QELunit_vector const& ahead, BODY const* body);
+// All that lies behind the wall of a cylinder.
+BODY* make_core(cone const& wall, BODY const* body);
 
 // Whether the wall at the end of a convex edge, which meets a face beside that in the wing, does not end there but goes
 // on in another face that the blend runs into, as below an older chamfer.
