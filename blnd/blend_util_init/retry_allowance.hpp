@@ -17,21 +17,35 @@ inline bool may_retry() { return bl_retry_allow.on() && !debug_reboolean_option.
 
 class retry_allowance {
  public:
+  struct cost {
+    long points, slices, refusals, failed_fixes;
+    cost operator+(cost const& other) const {
+      return {points + other.points, slices + other.slices, refusals + other.refusals,
+              failed_fixes + other.failed_fixes};
+    }
+    cost operator-(cost const& other) const {
+      return {points - other.points, slices - other.slices, refusals - other.refusals,
+              failed_fixes - other.failed_fixes};
+    }
+  };
+  // Since the program started. What is known to cost as much again may be spent without being done.
+  static cost spent_so_far() {
+    return cost{solved_curve_points(), solved_slices(), slice_limit::refusals(), 0} + spent_otherwise;
+  }
+  static void spend(cost const& again) { spent_otherwise = spent_otherwise + again; }
+  static void count_failed_fix() { ++spent_otherwise.failed_fixes; }
+
   // While one lives, nothing is tried again. What it spends does not count if it is undone, since it was for speed
   // alone.
   class [[nodiscard]] single_try : public counted_scope<single_try> {
    public:
     ~single_try() {
-      if (succeeded_) return;
-      forgiven_points += solved_curve_points() - points_before_;
-      forgiven_slices += solved_slices() - slices_before_;
-      forgiven_refusals += slice_limit::refusals() - refusals_before_;
+      if (!succeeded_) spend(before_ - spent_so_far());
     }
     void keep() { succeeded_ = true; }
 
    private:
-    long points_before_ = solved_curve_points(), slices_before_ = solved_slices();
-    long refusals_before_ = slice_limit::refusals();
+    cost before_ = spent_so_far();
     bool succeeded_ = false;
   };
 
@@ -40,59 +54,38 @@ class retry_allowance {
   class [[nodiscard]] inheritance {
    public:
     explicit inheritance(retry_allowance const& from) {
-      spent_points = from.points();
-      spent_slices = from.slices();
+      inherited = from.spent();
+      inherited.refusals = 0;
     }
-    ~inheritance() {
-      spent_points = outer_points_;
-      spent_slices = outer_slices_;
-    }
+    ~inheritance() { inherited = outer_; }
     inheritance(inheritance const&) = delete;
     inheritance& operator=(inheritance const&) = delete;
 
    private:
-    long outer_points_ = spent_points, outer_slices_ = spent_slices;
+    cost outer_ = inherited;
   };
-
-  struct cost {
-    long points, slices, refusals;
-    cost operator-(cost const& earlier) const {
-      return {points - earlier.points, slices - earlier.slices, refusals - earlier.refusals};
-    }
-  };
-  // Since the program started. What is known to cost as much again may be spent without being done.
-  static cost spent_so_far() { return {all_points(), all_slices(), refusals()}; }
-  static void spend(cost const& again) {
-    forgiven_points -= again.points;
-    forgiven_slices -= again.slices;
-    forgiven_refusals -= again.refusals;
-  }
 
   // Whether so little has been done since this was made that more of it is worth a try, if the caller allows any.
   bool left() const {
-    return may_retry() && !single_try::any() && refusals() == refusals_before_ && points() < most_points &&
-           slices() < most_slices;
+    cost const now = spent();
+    return may_retry() && !single_try::any() && now.refusals == 0 && now.points < most_points &&
+           now.slices < most_slices && now.failed_fixes < most_failed_fixes;
   }
 
   // Whether all surfaces since then had closed forms, which are exact far below the resolution.
-  bool only_closed_forms() const { return slices() == 0; }
+  bool only_closed_forms() const { return spent().slices == 0; }
 
  private:
   // Retries hardly ever succeed after more than 10000 points or 40000 slices.
   static constexpr long most_points = 150000;
   static constexpr long most_slices = 60000;
-  static inline long spent_points = 0, spent_slices = 0;
-  static inline long forgiven_points = 0, forgiven_slices = 0, forgiven_refusals = 0;
+  // Closed forms need neither, but where many edges are asked for, each way makes dozens of fixes.
+  static constexpr long most_failed_fixes = 200;
+  static inline cost inherited{}, spent_otherwise{};
 
-  static long all_points() { return solved_curve_points() - forgiven_points; }
-  static long all_slices() { return solved_slices() - forgiven_slices; }
-  static long refusals() { return slice_limit::refusals() - forgiven_refusals; }
-  long points() const { return all_points() - points_before_; }
-  long slices() const { return all_slices() - slices_before_; }
+  cost spent() const { return spent_so_far() - before_; }
 
-  long points_before_ = all_points() - spent_points;
-  long slices_before_ = all_slices() - spent_slices;
-  long refusals_before_ = refusals();
+  cost before_ = spent_so_far() - inherited;
 };
 
 }  // namespace qel

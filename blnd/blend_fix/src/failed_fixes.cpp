@@ -35,8 +35,8 @@ namespace qel {
 namespace {
 
 // To write down a large body takes longer than most fixes of it. So there is a limit to what an operation may spend on
-// that, in characters.
-constexpr std::size_t most_text = 1 << 22;
+// that, in characters. Small ones take next to nothing, and do not count.
+constexpr std::size_t most_text = 1 << 22, small_text = 1 << 17;
 
 struct failed_fix {
   std::size_t request = 0;           // what was asked for, and how it was to be made; 0 if that is not worked out yet
@@ -102,7 +102,7 @@ std::optional<std::size_t> model_of(ENTITY_LIST const& ents) {
   BODY const* const body = get_owning_body(first);
   if (!body || text_written >= most_text) return std::nullopt;
   std::string text = save_to_string(body);
-  text_written += text.size();
+  if (text.size() > small_text) text_written += text.size();
   std::vector<FACE*> const faces = faces_of(body);
   for (ENTITY const* entity : ents) {
     ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(entity);
@@ -155,7 +155,9 @@ outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int&
   latest.findings = record_findings([&] { latest.result = fix(exhausted); });
   latest.followed_on = open_end_follow_ons::any_made();
   if (followed_on_before || latest.followed_on) open_end_follow_ons::note_one();
-  if (latest.result.ok() || exhausted || open_board_count() == 0) return latest.result;
+  if (latest.result.ok()) return latest.result;
+  retry_allowance::count_failed_fix();
+  if (exhausted || open_board_count() == 0) return latest.result;
 
   if (latest.request == 0) latest.request = request_of(ents, pre_process);
   if (!latest.model) latest.model = model_of(ents);
