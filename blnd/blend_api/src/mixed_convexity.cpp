@@ -488,10 +488,10 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   if (body_for_copies && together.code() == BL_MITRE_AWRY && allowance.left() && has_separate_parts(group) &&
       record_run([&] { fix_parts_on_copies(body_for_copies, group, fix_part); }).result.ok())
     return;
-  // On a flat, two rounds may go on below the fillet at its foot, and be one.
+  // Beside a flat, two blends may go on below the one at its foot, and be one.
   auto* const body = entity_cast<BODY>(get_owner(group.first()));
   if (body && allowance.left() && is_solid_body(body) &&
-      record_run([&] { round_edges_below_fillet(body, group, fix_part); }).result.ok())
+      record_run([&] { blend_edges_below_fillet(body, group, fix_part); }).result.ok())
     return;
   // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
   // others. Or two of them cross where they end, past the corners of a face that lies between them, as a chamfer's

@@ -4,7 +4,6 @@
 #include <array>
 #include <vector>
 
-#include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -23,12 +22,12 @@ namespace qel {
 
 namespace {
 
-// Between the ends of two rounds, on the wall of one shaft.
+// Between the ends of two blends, on the wall of one shaft, or in one bore.
 struct fillet_on_shaft {
   cone shaft;
   double radius;
   QELposition foot;                   // in the middle of its line on the floor
-  QELunit_vector up, along, onwards;  // off the floor, along that line, and on the floor away from the fillet
+  QELunit_vector up, along, onwards;  // from the floor to the blends, along that line, and on the floor off the fillet
 };
 
 cone const* cylinder_beside(COEDGE const* side) {
@@ -42,15 +41,18 @@ bool is_hollow(COEDGE const* side) {
              perpendicular_part(point - cylinder_beside(side)->base.centre, cylinder_beside(side)->base.normal)) < 0.0;
 }
 
-void add_fillets_beside(EDGE const* rounded, ENTITY_LIST const& blended, std::vector<fillet_on_shaft>& fillets) {
-  for (COEDGE const* side : coedges_of(rounded)) {
+void add_fillets_beside(EDGE const* edge, ENTITY_LIST const& blended, bool convex,
+                        std::vector<fillet_on_shaft>& fillets) {
+  for (COEDGE const* side : coedges_of(edge)) {
     COEDGE const* const other = side->partner();
-    if (!other || !cylinder_beside(side) || !cylinder_beside(other) || !is_hollow(side) || is_hollow(other)) continue;
+    if (!other || !cylinder_beside(side) || !cylinder_beside(other) || is_hollow(side) != convex ||
+        is_hollow(other) == convex)
+      continue;
     for (COEDGE const* line : {side->previous(), side->next()}) {
       COEDGE const* const floor = line->partner();
-      // The rounds go on past the fillet's other line.
+      // The blends go on past the fillet's other line.
       auto const ends_there = [&](VERTEX const* vertex) {
-        return std::ranges::count_if(edges_around(vertex), [&](EDGE* edge) { return blended.contains(edge); }) == 1;
+        return std::ranges::count_if(edges_around(vertex), [&](EDGE* each) { return blended.contains(each); }) == 1;
       };
       if (!floor || !is_PLANE(floor->face()->geometry()) || !is_linear_edge(line->edge()) ||
           !ends_there(line->start()) || !ends_there(line->end()) ||
@@ -58,46 +60,63 @@ void add_fillets_beside(EDGE const* rounded, ENTITY_LIST const& blended, std::ve
         continue;
       QELposition const foot = coedge_mid_pos(floor);
       if (std::ranges::find(fillets, foot, &fillet_on_shaft::foot) != fillets.end()) continue;
-      QELunit_vector const up = coedge_mid_norm(floor), along = coedge_mid_dir(floor);
-      fillets.push_back({*cylinder_beside(other), cylinder_beside(side)->base.major_axis_length(), foot, up, along,
-                         normalise(cross(up, along))});
+      QELunit_vector const off = coedge_mid_norm(floor), along = coedge_mid_dir(floor);
+      fillets.push_back({*cylinder_beside(other), cylinder_beside(side)->base.major_axis_length(), foot,
+                         convex ? off : -off, along, normalise(cross(off, along))});
     }
   }
 }
 
-// What fills the corner between the floor and the shaft's wall up to the fillet, which goes on below it.
-BODY* make_lip(fillet_on_shaft const& fillet, double reach, BODY const* body) {
+// A block along the floor, from one height to another.
+BODY* make_layer(fillet_on_shaft const& fillet, double from, double to, std::array<double, 2> const& ahead,
+                 double breadth) {
   std::vector<QELposition> corners;
-  for (double const ahead : {0.0, reach}) {
-    for (double const height : {-fillet.radius, fillet.radius}) {
-      for (double const aside : {-reach, reach})
-        corners.push_back(fillet.foot + ahead * fillet.onwards + height * fillet.up + aside * fillet.along);
+  for (double const onwards : ahead) {
+    for (double const height : {from, to}) {
+      for (double const aside : {-breadth, breadth})
+        corners.push_back(fillet.foot + onwards * fillet.onwards + height * fillet.up + aside * fillet.along);
     }
   }
-  BODY* const lip = make_hull(corners);
+  return make_hull(corners);
+}
+
+// What lies between the floor and the fillet, if that goes on below it and up again.
+BODY* make_lip(fillet_on_shaft const& fillet, double reach, BODY const* body) {
+  BODY* const lip = make_layer(fillet, -fillet.radius, fillet.radius, {0.0, reach}, reach);
   QELposition const axis = fillet.foot + fillet.radius * fillet.up;
-  check_outcome(api_subtract(
-      make_cylinder(axis - 2.0 * reach * fillet.along, axis + 2.0 * reach * fillet.along, fillet.radius), lip));
+  QELvector const length = 2.0 * reach * fillet.along;
+  check_outcome(api_subtract(make_cylinder(axis - length, axis + length, fillet.radius), lip));
   place_like(lip, body);
+  check_outcome(api_intersect(make_core(fillet.shaft, body), lip));
   return lip;
+}
+
+// What is round the shaft behind the floor.
+BODY* make_collar(fillet_on_shaft const& fillet, double reach, BODY const* body) {
+  BODY* const collar = make_layer(fillet, -reach, 0.0, {-2.0 * reach, reach}, reach);
+  place_like(collar, body);
+  check_outcome(api_subtract(make_core(fillet.shaft, body), collar));
+  return collar;
 }
 
 }  // namespace
 
-void round_edges_below_fillet(BODY* body, ENTITY_LIST const& blended,
+void blend_edges_below_fillet(BODY* body, ENTITY_LIST const& blended,
                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  EDGE const* const first = entity_cast<EDGE>(blended.first());
+  bool const convex = first && blend_edge_convexity(first) == convex_edge_class;
   std::vector<fillet_on_shaft> fillets;
   for (ENTITY const* entity : blended) {
-    if (EDGE const* const edge = entity_cast<EDGE>(entity)) add_fillets_beside(edge, blended, fillets);
+    if (EDGE const* const edge = entity_cast<EDGE>(entity)) add_fillets_beside(edge, blended, convex, fillets);
   }
   if (fillets.empty()) bl_sys_error(BL_UNFIN_SHEET);
   cone const shaft = fillets.front().shaft;
-  double const radius = shaft.base.major_axis_length();
+  double const radius = shaft.base.major_axis_length(), reach = 2.0 * radius;
   auto const goes_on_to_wall = [&](fillet_on_shaft const& fillet) {
     return same_surfaces(fillet.shaft, /*first_reversed=*/false, shaft, /*second_reversed=*/false) &&
            dot(shaft.base.centre - fillet.foot, fillet.onwards) + radius < fillet.radius + QELresabs;
   };
-  // The copy holds no others.
+  // The copy may lack others.
   auto const is_on_shaft = [&](ENTITY const* entity) {
     return std::ranges::all_of(vertices_of(entity), [&](VERTEX const* vertex) {
       return perpendicular_part(vertex->position() - shaft.base.centre, shaft.base.normal).len() < radius + QELresabs;
@@ -105,19 +124,20 @@ void round_edges_below_fillet(BODY* body, ENTITY_LIST const& blended,
   };
   if (!std::ranges::all_of(fillets, goes_on_to_wall) || !std::ranges::all_of(blended, is_on_shaft))
     bl_sys_error(BL_UNFIN_SHEET);
-  auto const go_on_past_floor = [&](BODY* copy) {
-    for (fillet_on_shaft const& fillet : fillets) check_outcome(api_unite(make_lip(fillet, 2.0 * radius, body), copy));
-    check_outcome(api_intersect(make_core(shaft, body), copy));
-    for (EDGE* edge : edges_of(copy)) {
-      ENTITY_LIST chain;
-      if (find<ATTRIB_CONST_ROUND>(edge)) propogate_round_attribute(edge, chain);
+  // The marked edges at the ends of each fillet become one.
+  auto const go_on_past_floors = [&](BODY* copy) {
+    for (fillet_on_shaft const& fillet : fillets) {
+      BODY *const lip = make_lip(fillet, reach, body), *const collar = make_collar(fillet, reach, body);
+      check_outcome(convex ? api_unite(lip, copy) : api_subtract(lip, copy));
+      check_outcome(convex ? api_subtract(collar, copy) : api_unite(collar, copy));
     }
   };
-  auto const keep_what_is_above_floor = [&](BODY* taken) {
+  auto const keep_to_this_side = [&](BODY* change) {
     for (fillet_on_shaft const& fillet : fillets)
-      check_outcome(api_intersect(make_space_before(fillet.foot, fillet.up, body), taken));
+      check_outcome(api_intersect(make_space_before(fillet.foot, fillet.up, body), change));
   };
-  fix_on_reshaped_copy(body, blended, blend, go_on_past_floor, keep_what_is_above_floor);
+  convex ? fix_on_reshaped_copy(body, blended, blend, go_on_past_floors, keep_to_this_side)
+         : fill_on_reshaped_copy(body, blended, blend, go_on_past_floors, keep_to_this_side);
 }
 
 }  // namespace qel
