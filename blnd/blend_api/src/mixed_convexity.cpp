@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <limits>
 #include <optional>
@@ -475,6 +476,13 @@ bool group_networks_at(VERTEX* vertex, NETWORK_OF const& network, corner_log& lo
   return true;
 }
 
+// Beside a flat, two blends may go on below the one at its foot, and be one.
+bool are_made_as_one_below_fillet(ENTITY_LIST const& group,
+                                  std::function<void(BODY const*, ENTITY_LIST const&)> const& fix) {
+  auto* const body = entity_cast<BODY>(get_owner(group.first()));
+  return body && record_run([&] { blend_edges_below_fillet(body, group, fix); }).result.ok();
+}
+
 // Where its blends fail together, a group is made in parts. Those of the last group may cross, where the first has left
 // no face between them.
 void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies = nullptr) {
@@ -488,11 +496,7 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   if (body_for_copies && together.code() == BL_MITRE_AWRY && allowance.left() && has_separate_parts(group) &&
       record_run([&] { fix_parts_on_copies(body_for_copies, group, fix_part); }).result.ok())
     return;
-  // Beside a flat, two blends may go on below the one at its foot, and be one.
-  auto* const body = entity_cast<BODY>(get_owner(group.first()));
-  if (body && allowance.left() && is_solid_body(body) &&
-      record_run([&] { blend_edges_below_fillet(body, group, fix_part); }).result.ok())
-    return;
+  if (allowance.left() && are_made_as_one_below_fillet(group, fix_part)) return;
   // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
   // others. Or two of them cross where they end, past the corners of a face that lies between them, as a chamfer's
   // does.
@@ -525,6 +529,7 @@ void fix_first_group(ENTITY_LIST const& group, int& stage) {
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
   if (!crossing_networks_are_made_in_turn()) return fix(group);
   if (!has_crossing_parts(group)) return fix_with_parts(group, stage);
+  if (are_made_as_one_below_fillet(group, [&](BODY const*, ENTITY_LIST const& part) { fix(part); })) return;
   check_outcome(fix_parts_in_turn(group, retry_allowance(), fix).result);
 }
 

@@ -13,6 +13,7 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -103,13 +104,15 @@ BODY* make_collar(fillet_on_shaft const& fillet, double reach, BODY const* body)
 
 void blend_edges_below_fillet(BODY* body, ENTITY_LIST const& blended,
                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
-  EDGE const* const first = entity_cast<EDGE>(blended.first());
-  bool const convex = first && blend_edge_convexity(first) == convex_edge_class;
   std::vector<fillet_on_shaft> fillets;
+  bool convex = false;
   for (ENTITY const* entity : blended) {
-    if (EDGE const* const edge = entity_cast<EDGE>(entity)) add_fillets_beside(edge, blended, convex, fillets);
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    convex = blend_edge_convexity(edge) == convex_edge_class;
+    add_fillets_beside(edge, blended, convex, fillets);
   }
-  if (fillets.empty()) bl_sys_error(BL_UNFIN_SHEET);
+  if (fillets.empty() || !is_solid_body(body)) bl_sys_error(BL_UNFIN_SHEET);
   cone const shaft = fillets.front().shaft;
   double const radius = shaft.base.major_axis_length(), reach = 2.0 * radius;
   auto const goes_on_to_wall = [&](fillet_on_shaft const& fillet) {

@@ -13,7 +13,7 @@ namespace qel {
 class BODY;
 class ENTITY_LIST;
 
-// All of one convexity, on a solid. Raises if there is no earlier blend of that kind between them.
+// All of one convexity. Raises if there is no earlier blend of that kind between them, or the body is no solid.
 void blend_edges_below_fillet(BODY* body, ENTITY_LIST const& blended,
                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
