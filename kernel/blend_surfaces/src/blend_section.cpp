@@ -149,15 +149,26 @@ void blend_support::touch_curve(v_bl_contacts& slice, blend_surface_side side, v
   CVEC& foot = slice.cvec[side] = cvec();
   // To look for the nearest foot of all is slow. One that is as far away as the radius is the contact, whatever led
   // there.
-  auto const leads_to_contact = [&](CVEC const& near) {
-    if (near.bcu() != foot.bcu() || !near.has_param()) return false;
-    foot.overwrite(near.t());
-    return foot.estimate_and_relax(centre.P) &&
-           std::abs(distance(foot.P(), centre.P) - std::abs(slice.radius[side])) <= QELresabs;
+  auto const is_contact = [&] {
+    return std::abs(distance(foot.P(), centre.P) - std::abs(slice.radius[side])) <= QELresabs;
   };
-  if (!neighbour || !leads_to_contact(neighbour->cvec[side])) {
+  auto const leads_to_contact = [&](double t) {
+    foot.overwrite(t);
+    return foot.estimate_and_relax(centre.P) && is_contact();
+  };
+  CVEC const* const near = neighbour ? &neighbour->cvec[side] : nullptr;
+  if (!near || near->bcu() != foot.bcu() || !near->has_param() || !leads_to_contact(near->t())) {
     foot = cvec();
     foot.estimate_and_relax(centre.P);
+    // Another part of the curve may pass through the ball.
+    QELinterval const range = curve_->range();
+    if (range.finite() && !is_contact()) {
+      constexpr int samples = 16;
+      CVEC const nearest = foot;
+      bool found = false;
+      for (int i = 0; i <= samples && !found; ++i) found = leads_to_contact(range.interpolate(1.0 * i / samples));
+      if (!found) foot = nearest;
+    }
   }
   foot.get_data(slice.level == 0 ? 0 : slice.level + 1);
   contact.P = foot.P();

@@ -130,6 +130,13 @@ TEST(RollingBall, RestsOnCurvesAndPoints) {
   }
 }
 
+TEST(RollingBall, IsNotMisledByAnotherPartOfItsCurve) {
+  // The near side of the flat ring passes through the ball, which rests on the far one.
+  blend_support const floor(plane({}, {0, 0, 1})), ring(ellipse({0, 0, 0.4}, {0, 0, 1}, {3, 0, 0}, 0.1));
+  rb_blend_spl_sur const round(floor, ring, straight({0, -0.5, 1}, {1, 0, 0}), {-0.1, 0.1}, 1.0, 1.0);
+  EXPECT_EQ(round.eval_section(0.0).contact[blend_right].P, QELposition(0, 0.3, 0.4));
+}
+
 TEST(RollingBall, PinchesWhereItsSupportsTouch) {
   // Equal cylinders with crossing axes touch at the ends of the half ellipse.
   cone const equal({0, 0, 0}, {0, 0, 1}, {10, 0, 0}, 1, 0, 1);
