@@ -352,7 +352,7 @@ class transition_table : cap_rf {
     bool const cap_begins = own.out && own.segment_ahead && own.segment_ahead->cap();
     bool const other_goes_on = b_[other_side].carries_on() && other_spring;
     if (end_ != bl_end_closed || !would_rather_cap || !cap_begins || !other_goes_on) return false;
-    if (stands_on_a_floor(side) || comes_to_a_hole(side)) return false;
+    if (comes_to_a_hole(side)) return false;
 
     blend_int* const next = other_spring->contact(end_ahead(other_side));
     blend_int const* const beside = find_matching_blend_int(next, own.contact->support(), point_curve);
@@ -361,13 +361,6 @@ class transition_table : cap_rf {
     bool const follows = is_rollon(onward) && !goes_on_before_a_wall(side, *next, *onward);
     bool const may_roll_on = follows ? may_follow_rollon(side, *onward) : may_roll_on_alone();
     return may_roll_on && beside && global_passage(beside, side).ahead == bl_cont_out && within_cap(beside, side);
-  }
-
-  // A round whose wall has ended at its foot is cut off by the floor, whatever the ball rests on opposite.
-  bool stands_on_a_floor(contact_side side) const {
-    EDGE const* const foot = entity_cast<EDGE>(b_[side].options->next->entity);
-    return fillets_round_corners_rest_on_near_walls() && convex && foot && !b_[opposite(side)].on_face() &&
-           blend_edge_convexity(foot) == concave_edge_class;
   }
 
   // A hole in the land cuts a fillet off, which goes on beyond it.
