@@ -337,8 +337,7 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
 
   narrow = left_touches.empty() ? left : right;
   auto const& touches = (left_touches.empty() ? right_touches : left_touches).imprints;
-  auto const inside = std::ranges::find_if_not(touches, runs_along_boundary);
-  range = (inside == touches.end() ? touches.front() : *inside).range;
+  range = touches.front().range;
   // A hole in the strip parts the stretch that the ball touches, and beside a short piece the face may end elsewhere.
   for (bl_spring_imprint_chain::imprint const& each : touches) {
     if (is_single(edge) && !runs_along_boundary(each) && each.range.length() > range.length()) range = each.range;

@@ -3,7 +3,6 @@
 // goes through a table of cases.
 #include "blnd/blend_stage1_proto/transition_rationalisation.hpp"
 
-#include "blnd/blend_attrib_entent/switched_blends.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
@@ -410,7 +409,6 @@ class transition_table : cap_rf {
   //    yes    the edge here is smooth,                    it would be a side cap, or `onward` is an edge,
   //           or a support is no face, unless the ball    or the version is before 14
   //           comes back to this one round a ring
-  //    yes    one ball makes the whole chain, and comes to the far edge of a narrow land
   //    yes    the user has asked for rolling on. But where the boundary leads to the last edge of the sequence, there
   //           has to be an edge to roll on to that follows the spring
   //    no     else
@@ -427,7 +425,6 @@ class transition_table : cap_rf {
     if (consistent_capping()) {
       // The end that is asked about is the one to which the loop runs, even where the pass comes from there.
       if (face_beyond_end_cap && found && ends_in_mitre(end_of_loop) && !edge->neighbour(end_of_loop)) return false;
-      if (is_left_to_chain_ball(edge) && is_EDGE(own.options->next->entity)) return true;
       bool const on_faces = b_.entering.on_face() && b_.leaving.on_face();
       bool const is_capped_all_the_same = own.on_face() && rolls_round_a_ring(own.contact, edge);
       if (at_smooth_edge(own.contact) || !(on_faces || is_capped_all_the_same)) return true;
