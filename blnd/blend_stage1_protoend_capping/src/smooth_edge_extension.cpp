@@ -96,7 +96,11 @@ bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state co
   if (!first || !is_smooth_convexity(bl_edge_mid_convex(first->edge()))) return false;
   smooth = first;
   following = turn(smooth);
-  return following && bl_edge_mid_convex(start->edge()) == bl_edge_mid_convex(following->edge()) &&
+  if (!following) return false;
+  // The same face goes on beside the cap. Where it is a round, its edge may have been smooth up to a mitre.
+  bl_ed_convexity const convexity = bl_edge_mid_convex(start->edge());
+  bool const leads_to_mitre = caps_go_on_along_mitres() && is_smooth_convexity(convexity);
+  return (leads_to_mitre || convexity == bl_edge_mid_convex(following->edge())) &&
          !doubles_back(smooth, start, info.end) && !doubles_back(smooth, following, info.end);
 }
 
