@@ -478,8 +478,8 @@ ENTITY_LIST of_convex_networks(ENTITY_LIST const& entities) {
 
 void fix_in_ridges(failed_request const& request) {
   ENTITY_LIST const convex = of_convex_networks(request.entities);
-  std::vector<awaited_entity> others;
-  for (ENTITY* entity : without(request.entities, convex)) others.emplace_back(entity);
+  std::vector<std::pair<awaited_entity, resting_places>> others;
+  for (ENTITY* entity : without(request.entities, convex)) others.emplace_back(entity, entity);
   auto const fix = [&](ENTITY_LIST const& entities, edge_convexity_class kind) {
     if (entities.empty()) return;
     fix_crossing_blends(request.body, entities, kind == convex_edge_class, [&](BODY* body, ENTITY_LIST const& asked) {
@@ -488,8 +488,8 @@ void fix_in_ridges(failed_request const& request) {
   };
   fix(convex, convex_edge_class);
   ENTITY_LIST left;
-  for (awaited_entity const& each : others) {
-    if (each.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
+  for (auto const& [each, places] : others) {
+    if (each.is_used_up() || places.are_taken(each.pieces())) bl_sys_error(BL_UNFIN_SHEET);
     left.add(each.pieces());
   }
   fix(left, concave_edge_class);

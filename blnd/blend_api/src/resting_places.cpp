@@ -4,9 +4,11 @@
 #include <array>
 #include <optional>
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/containment.hpp"
@@ -32,6 +34,7 @@ resting_places::resting_places(ENTITY const* blended) {
   constexpr double share = 0.25;
   size_ = blend->blend_size(/*at_start=*/true);
   convex_ = blend_edge_convexity(edge) == convex_edge_class;
+  is_chamfer_ = is_chamfer(blend);
   for (blend_side const side : {left_side, right_side}) {
     COEDGE const* const coedge = side_coedge(edge, side);
     QELvector const into_face = cross(coedge_mid_norm(coedge), coedge_mid_dir(coedge));
@@ -46,7 +49,8 @@ bool resting_places::are_taken(EDGE const* piece) const {
     if (!coedge) return false;
     QELvector const above = beside_[side] - foot_on(coedge->face(), beside_[side]);
     double const height = dot(above, sg_get_face_normal(coedge->face(), beside_[side]));
-    return (convex_ ? height : -height) > clear_of_the_face * size_;
+    bool const needs_the_face = is_chamfer_ && later_networks_stay_whole();
+    return (needs_the_face ? std::fabs(height) : convex_ ? height : -height) > clear_of_the_face * size_;
   });
 }
 

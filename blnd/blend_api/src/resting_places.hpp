@@ -1,7 +1,8 @@
 // Whether a blend that is made after others can still rest on the faces of its edge.
 //
 // Another blend may have used such a face up, and lie on that side of the edge now. One of the other convexity will do
-// for a support. One of the same convexity lies where the later ball would have to go, so that no such ball fits.
+// for a support. One of the same convexity lies where the later ball would have to go, so that no such ball fits. A
+// chamfer is measured on the faces themselves, and has no place beside either.
 #pragma once
 
 #include "kernel/base/vector.hpp"
@@ -25,6 +26,7 @@ class resting_places {
 
   double size_ = 0.0;
   bool convex_ = false;
+  bool is_chamfer_ = false;
   left_and_right<QELposition> beside_;  // On the two faces, near the middle of the edge.
 };
 
