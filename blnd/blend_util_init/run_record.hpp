@@ -27,6 +27,8 @@ struct run_record {
   bool mitres_missed = false;
   // A mitre could not be made beside a blend whose ball is past one of the two faces of its edge.
   bool faces_outgrown = false;
+  // A ball was past the tip of a face whose edges carry none.
+  bool tips_passed = false;
   // No cap was found for the end of a blend.
   bool caps_missed = false;
   // Blends of one convexity have used up an edge that was to be blended after them, and left its corner sharp.

@@ -495,8 +495,9 @@ class marked_blends {
              });
     });
   }
+  // A chamfer that a ball has passed is no recess, though narrower than the ball.
   bool meet_recesses_of(recess_widths widths) const {
-    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) &&
+    return !tried.told.tips_passed && may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) &&
            !(convexities_keep_their_order() && both_kinds_meet()) && recesses_are_met(entities_, widths);
   }
   run_record run_past_recesses_of(recess_widths widths) {

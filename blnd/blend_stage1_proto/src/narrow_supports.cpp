@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_proto/narrow_supports.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
@@ -11,9 +12,11 @@
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/roll_on_regions.hpp"
 #include "blnd/blend_stage1_proto/src/spring_edge_map.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -126,6 +129,34 @@ COEDGE const* wing_beside(COEDGE const* own, bool forward) {
     reached = forward ? reached->next() : reached->previous();
   } while (reached && reached != own && member && member->seq->find_edge(reached->edge()));
   return reached != own ? reached : nullptr;
+}
+
+bool is_between_planes(COEDGE const* own) {
+  return is_linear_edge(own->edge()) && own->partner() && is_PLANE(own->face()->geometry()) &&
+         is_PLANE(own->partner()->face()->geometry());
+}
+
+// Whether the face of a ball that does not touch it ends only at straight edges that lead away from the blended one.
+// They cut off a round while its ball touches the face, but carry none: a ball on them would jump there from the tip of
+// the face. Only in a triangle may both of them carry one together.
+bool has_passed_a_tip(blend_edge const* edge, support_entity const* untouched) {
+  COEDGE const* const own = edge->edge->coedge(entity_cast<FACE>(untouched->entity));
+  if (!own || !is_single(edge) || blend_edge_convexity(edge->edge) != convex_edge_class || !is_between_planes(own))
+    return false;
+  auto const is_straight_beside = [&](double share) {
+    EDGE const* const far = far_edge_beside(own, share);
+    return far && is_linear_edge(far);
+  };
+  return face_ends_aslant_beside(own) && own->next()->next() != own->previous() &&
+         std::ranges::all_of(std::array{0.1, 0.5, 0.9}, is_straight_beside);
+}
+
+// The same of both faces.
+bool has_passed_both_tips(blend_edge const* edge, FACE const* proto_face) {
+  support_entity const* const left = find_ffblend_attrib(edge->edge)->support_stack()->supports();
+  return std::ranges::all_of(std::array{left, static_cast<support_entity const*>(left->next())}, [&](auto* support) {
+    return bl_find_spring_imprints(proto_face, support).empty() && has_passed_a_tip(edge, support);
+  });
 }
 
 bool runs_along(EDGE const* far, COEDGE const* coedge) {
@@ -302,6 +333,10 @@ bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_
   if (ATT_BL_ENT_ENT* suggested = region.suggestion(blend_int_marker::marked)) {
     if (narrow || att->attempt_count() > 0) replacement = suggested;
     return replacement != nullptr;
+  }
+  if (narrow ? region.can_rollon() && has_passed_a_tip(edge, narrow) : has_passed_both_tips(edge, proto_face)) {
+    note_in_record(&run_record::tips_passed);
+    bl_sys_error(BL_BLEND_TOO_BIG, edge->edge);
   }
   if (!narrow || !region.can_rollon()) return false;
   replacement = make_replacement(att, proto_face, edge, narrow, range);
