@@ -17,6 +17,7 @@ struct proto_face_request {
   bool obey_insts = false;      // The user's instructions choose among the transitions.
   bl_end_condition start_cond = bl_end_unknown;
   bl_end_condition end_cond = bl_end_unknown;
+  bool opens_rings = false;     // A face all round the blend may be cut where one of the springs is off its support.
   BODY* blend_sheet = nullptr;  // Where to look for cross edges to mate with; may be null.
 };
 

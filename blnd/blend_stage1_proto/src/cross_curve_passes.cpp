@@ -211,22 +211,25 @@ class cross_curve_pass : cap_rf {
       QEL_TRACE(nblend_module_header, 30, "\nNOT making cross curve");
       return show(corners, "not making cross curve");
     }
-    QEL_TRACE_ITEMS(nblend_module_header, 30, "\nMAKING cross curve, next entities:\n",
-                    shown(bl_debug_bl_ent_list, transition->options.entering, 1),
-                    shown(bl_debug_bl_ent_list, transition->options.leaving, 1));
     show(corners, "making_cross_curve");
     if (transition->stop) transition->stop->set_marker(blend_int_marker::marked);
+    cut_across(corners, *transition);
+  }
 
+  void cut_across(corner_pair const& corners, cross_transition const& transition) const {
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "\nMAKING cross curve, next entities:\n",
+                    shown(bl_debug_bl_ent_list, transition.options.entering, 1),
+                    shown(bl_debug_bl_ent_list, transition.options.leaving, 1));
     auto const& [to, from] = corners;
     COEDGE* opposite = nullptr;
     if (COEDGE* cut = split_at_blend_ints(from.contact, from.in, from.out, to.contact, to.in, to.out, convex,
                                           split_and_mark, opposite)) {
       make_cross_curve(cut, opposite, surface_, point_curve, request_.blend_type);
       ATT_BL_SEG* segment = segment_of(cut);
-      segment->mate = transition->mate;
-      segment->set_start_next_ent(transition->options.leaving);
-      segment->set_end_next_ent(transition->options.entering);
-      if (transition->face) segment->set_coi_face(transition->face);
+      segment->mate = transition.mate;
+      segment->set_start_next_ent(transition.options.leaving);
+      segment->set_end_next_ent(transition.options.entering);
+      if (transition.face) segment->set_coi_face(transition.face);
     }
     if (opposite && (remote(opposite->previous()) || remote(opposite->next()))) disconnect_face_atts(opposite);
   }
@@ -245,12 +248,18 @@ class cross_curve_pass : cap_rf {
       kind = blend_missing_rationaliser(rail, cond_, edge, sense_mismatch()).rationalise(transition);
     if (kind == blend_joint::no_joint) return;
     show(corners, "Additional cross curve!");
+    if (request_.opens_rings && runs_from_loop_to_loop(corners)) return cut_across(corners, transition);
     blend_joint(rail, kind, convex).make(transition, request_.obey_insts);
   }
 
   void show(corner_pair const& corners, char const* text) const {
     show_at_break(blend_transitions_break,
                   [&](RenderingObject* drawing) { show_transition(corners, surface_, drawing, text); });
+  }
+
+  static bool runs_from_loop_to_loop(corner_pair const& corners) {
+    COEDGE const *to = corners.entering.in, *from = corners.leaving.in;
+    return to && from && to->face() == from->face() && to->loop() != from->loop();
   }
 
   BODY* body_;

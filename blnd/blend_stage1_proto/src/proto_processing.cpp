@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
@@ -60,7 +61,12 @@ class proto_blend_face_rf : cap_rf {
     } else if (!request_.end_definite) {
       fix_up({given_, endcap_passes(1).end});
     }
-    cross_curve_passes(passes);
+    cross_curve_passes(passes, request_);
+    if (is_ring()) {
+      proto_face_request opening = request_;
+      opening.opens_rings = true;
+      cross_curve_passes(passes, opening);
+    }
     debug_body_1(30, "\nAfter adding cross curves, body is:\n");
 
     discard_result const result =
@@ -115,12 +121,18 @@ class proto_blend_face_rf : cap_rf {
     return {ends.entering ? ends.entering : given_.entering, ends.leaving ? ends.leaving : given_.leaving};
   }
 
-  void cross_curve_passes(int passes) {
+  // Whether the whole face all round is left, though the edge has ends. At both of them, one spring is off its support.
+  bool is_ring() const {
+    return edge && edge->edge->start() != edge->edge->end() && !face_->is_lost() && face_->loop() &&
+           face_->loop()->next();
+  }
+
+  void cross_curve_passes(int passes, proto_face_request const& request) {
     contact_pair pair = given_;
     cap_rf context = *this;
     for (int pass = 0; pass < passes; ++pass) {
       bool const towards_end = (pass % 2 == 0 ? supports_.entering : supports_.leaving)->reversed;
-      do_one_cross_curve_pass(body_, pair, context, request_, towards_end ? request_.end_cond : request_.start_cond);
+      do_one_cross_curve_pass(body_, pair, context, request, towards_end ? request.end_cond : request.start_cond);
       pair = swapped(pair);
       context = context.turned_round();
     }
