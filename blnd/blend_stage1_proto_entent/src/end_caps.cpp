@@ -243,13 +243,21 @@ bool must_be_capped(ATT_BL_ENT_ENT* att, COEDGE* coedge) {
   return capping_possible(coedge, false, chain, last) && capping_possible(coedge, true, chain, last);
 }
 
+// Before the mitre is made, the springs run on beyond it. Something may cut them off there, where no walk comes.
+bool lies_beyond_mitre(ATT_BL_ENT_ENT* att, COEDGE const* coedge) {
+  ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+  return segment && segment->spring() && !find_cap_record(coedge) &&
+         std::ranges::any_of(coedges_of(coedge->face()), [&](COEDGE* each) { return tvx_mitred_end(att, each); });
+}
+
 // Caps the first open coedge of the loop, and answers whether there was one.
 bool cap_one_free_end(ATT_BL_ENT_ENT* att, LOOP const* loop) {
   for (COEDGE* coedge : coedges_of(loop)) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (segment && segment->lose_flag) bl_sys_error(TVX_INCONS_SEGMS, att->blended_ent());
+    bool const may_stay_open = lies_beyond_mitre(att, coedge);
     lose_attribs<ATT_CAP_RECORD>(coedge);
-    if (!must_be_capped(att, coedge)) continue;
+    if (may_stay_open || !must_be_capped(att, coedge)) continue;
     cap_on_free_edge(att, coedge);
     return true;
   }
