@@ -210,7 +210,7 @@ class corner_mover {
     }
     COEDGE *in = nullptr, *out = nullptr;
     find_blend_int_in_face(boundary, spring_->face(), in, out);
-    if (!in && boundary->between(segment->start(), segment->end(), left)) {
+    if (!out && boundary->between(segment->start(), segment->end(), left)) {
       in = cap_split_coedge(spring_, boundary->point(), {.param = boundary->par(left)});
     }
     ATT_BL_SEG* const outside = find_seg_attrib(end_ == at_start ? spring_ : in);
