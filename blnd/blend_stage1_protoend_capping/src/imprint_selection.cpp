@@ -247,14 +247,18 @@ class scratch_body {
   FACE* holder_;
 };
 
-// An edge that enters the box has crossings outside it too, from which the curve may run along the next edge. Unless
-// that one is asked where this stops, the curve would seem to follow the boundary all the way round.
-QELbox with_edges_that_enter(QELbox const& box, FACE const* region) {
+QELbox with_edges_in(QELbox const& box, FACE const* region) {
   QELbox whole = box;
   for (EDGE const* edge : edges_of(region)) {
     if (edge->geometry() && (get_edge_box(edge) && box)) whole |= get_edge_box(edge);
   }
   return whole;
+}
+
+// An edge that enters the box has crossings outside it too, from which the curve may run along the next edge. Unless
+// that one is asked where this stops, the curve would seem to follow the boundary all the way round.
+QELbox with_edges_that_enter(QELbox const& box, FACE const* region) {
+  return with_edges_in(with_edges_in(box, region), region);
 }
 
 containment inverted(containment contained) {

@@ -11,6 +11,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -77,6 +78,27 @@ void record_sides(COEDGE* coedge, FACE* face, FACE* face_beyond, curve const& pa
   mark_for_copying(coedge);
 }
 
+// Where the curve next meets the surface of a blend face. False when it does not, or does so on a spring.
+bool find_next_hit(FACE const* blend_face, curve const& path, cap_direction direction, QELposition const& from,
+                   QELposition& reached) {
+  curve_surf_list const hits = int_cur_sur(path, blend_face->geometry()->equation());
+  if (!hits) return false;
+
+  double const start = path.foot_param(from);
+  auto const lead = [&](curve_surf_int const& hit) {
+    double const ahead = direction == cap_forward ? hit.param - start : start - hit.param;
+    return ahead < 0.0 ? ahead + path.param_period() : ahead;
+  };
+  curve_surf_int const* best = hits.get();
+  for (curve_surf_int const& hit : records_of(hits)) {
+    if (lead(hit) > QELresmch && (lead(*best) <= QELresmch || lead(hit) < lead(*best))) best = &hit;
+  }
+  reached = best->int_point;
+  return lead(*best) > 0.0 && std::ranges::none_of(springs_of(blend_face), [&](COEDGE const* spring) {
+           return lies_on_spring(reached, spring);
+         });
+}
+
 }  // namespace
 
 bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state const* state, COEDGE*& smooth,
@@ -117,23 +139,14 @@ std::unique_ptr<curve> cap_extend_smooth_edge(EDGE const* edge, cap_direction di
 
 bool cap_find_closestpt_on_tool(cap_info const* info, curve const& path, cap_direction direction,
                                 QELposition const& from, QELposition& reached) {
-  FACE const* const blend_face = face_made_for_edge(*info->open_faces);
-  curve_surf_list const hits = int_cur_sur(path, blend_face->geometry()->equation());
-  if (!hits) return false;
-
-  double const start = path.foot_param(from);
-  auto const lead = [&](curve_surf_int const& hit) {
-    double const ahead = direction == cap_forward ? hit.param - start : start - hit.param;
-    return ahead < 0.0 ? ahead + path.param_period() : ahead;
-  };
-  curve_surf_int const* best = hits.get();
-  for (curve_surf_int const& hit : records_of(hits)) {
-    if (lead(hit) > QELresmch && (lead(*best) <= QELresmch || lead(hit) < lead(*best))) best = &hit;
+  if (caps_go_on_along_mitres()) {
+    // The ball may have rolled on before it comes to the path.
+    for (int i = 0; FACE const* const face = info->open_faces->face(i); ++i) {
+      if (find_next_hit(face, path, direction, from, reached) && point_in_face(reached, face) == point_inside_face)
+        return true;
+    }
   }
-  reached = best->int_point;
-  return lead(*best) > 0.0 && std::ranges::none_of(springs_of(blend_face), [&](COEDGE const* spring) {
-           return lies_on_spring(reached, spring);
-         });
+  return find_next_hit(face_made_for_edge(*info->open_faces), path, direction, from, reached);
 }
 
 COEDGE* cap_build_smooth_edge_extension(QELposition const& from, QELposition const& to, FACE* face, curve const& path,

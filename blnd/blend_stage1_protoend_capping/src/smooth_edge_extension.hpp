@@ -13,7 +13,7 @@ bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state co
 // The edge's curve, made longer in that direction of its parameter; null when it cannot be.
 std::unique_ptr<curve> cap_extend_smooth_edge(EDGE const* edge, cap_direction direction);
 
-// Where the curve next meets the first open face's surface. False when it does not, or does so on a spring.
+// Where the curve next meets the blend. False when it does not, or does so on a spring.
 bool cap_find_closestpt_on_tool(cap_info const* info, curve const& path, cap_direction direction,
                                 QELposition const& from, QELposition& reached);
 
