@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -13,14 +14,17 @@
 #include "blnd/blend_stage1_protoend_mitring/src/open_end_mitre.hpp"
 #include "blnd/blend_stage1_protoend_mitring/standard_mitre.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -81,6 +85,37 @@ bool meet_at_smooth_edge(VERTEX const* vertex) {
   return edges.size() == 4 && std::ranges::count_if(edges, [](EDGE* edge) { return bl_edge_mid_smooth(edge); }) == 1;
 }
 
+// Whether the blend is wider there than the edge is long that bounds its face from the vertex on.
+bool covers(ATTRIB_FFBLEND const* blend, EDGE const* bound, VERTEX const* vertex) {
+  ffblend_geom const* const geom = blend->cached_geom();
+  QELposition const end = bound->other_vertex(vertex)->position();
+  return geom && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           curve const* const spring = geom->spring(side).cur();
+           if (!spring || !bound->coedge(blend->side_face(side))) return false;
+           QELposition const beside = spring->eval_position(spring->foot_param(end));
+           return closest_point_on_edge(blend->blended_edge(), beside).distance >
+                  closest_point_on_edge(blend->blended_edge(), end).distance + QELresabs;
+         });
+}
+
+bool is_of_the_other_convexity(EDGE* edge, EDGE* blended) {
+  edge_convexity_class const kinds[] = {blend_edge_convexity(edge), blend_edge_convexity(blended)};
+  return std::ranges::count(kinds, convex_edge_class) == 1 && std::ranges::count(kinds, concave_edge_class) == 1;
+}
+
+// Whether an edge of the other convexity, as the foot of a chamfer, is too short for two blends to meet in a mitre that
+// begins on it. What lies beyond, as the wall behind the chamfer, then bounds only one of them.
+bool covers_an_edge_there(blend_node const* node) {
+  return std::ranges::any_of(edges_around(node->vertex), [&](EDGE* edge) {
+    return !find_ffblend_attrib(edge) && !edge->closed() &&
+           std::ranges::any_of(node->ends(), [&](blend_seq_end const& end) {
+             blend_edge const* const blended = end.end ? end.seq->last : end.seq->first;
+             ATTRIB_FFBLEND const* const blend = blended ? find_ffblend_attrib(blended->edge) : nullptr;
+             return blend && is_of_the_other_convexity(edge, blended->edge) && covers(blend, edge, node->vertex);
+           });
+  });
+}
+
 template <class Test>
 bool has_unmade_end(blend_node const* node, Test test) {
   return std::ranges::any_of(node->ends(), [&](blend_seq_end const& end) {
@@ -132,7 +167,8 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
     bool unhandled = false, mitred = false;
     outcome const tried = trap_errors([&] { mitred = make_mitre(node->vertex, atts, del_list, unhandled); });
     bool const missed = tried.ok() ? !mitred : tried.error_number() == BL_MITRE_AWRY;
-    if (missed && (has_rolled_on(node->vertex, atts) || meet_at_smooth_edge(node->vertex)))
+    if (missed &&
+        (has_rolled_on(node->vertex, atts) || meet_at_smooth_edge(node->vertex) || covers_an_edge_there(node)))
       note_in_record(&run_record::mitres_missed);
     if (missed && has_outgrown_a_face(node)) note_in_record(&run_record::faces_outgrown);
     check_outcome(tried);
