@@ -292,8 +292,20 @@ class transition_table : cap_rf {
       if (open_end_follow_ons::forbidden()) return false;
     }
     if (!is_EDGE(rollon.entity) && !closes_in_beyond_a_land(rollon, side)) return true;
+    if (follows_its_chain(rollon, side)) return true;
     far_edge_follow_ons::note_one();
     return !far_edge_follow_ons::forbidden();
+  }
+
+  // The wall beside the next edge of the chain has a far edge, too. Straight on, the ball would leave that edge sharp.
+  bool follows_its_chain(bl_ent_list const& rollon, contact_side side) const {
+    EDGE const* const rim = entity_cast<EDGE>(rollon.entity);
+    if (!rim || !sequence || !edge || b_[side].on_face()) return false;
+    return std::ranges::any_of(coedges_of(rim), [&](COEDGE const* on_wall) {
+      FACE const* const wall = on_wall->face();
+      auto const lies_beside = [&](blend_edge const* each) { return each->edge && each->edge->coedge(wall); };
+      return !lies_beside(edge) && std::ranges::any_of(sequence->edges(), lies_beside);
+    });
   }
 
   // A ball that rests on a fillet, and follows no chain, may come to the round over which that has gone on.
