@@ -1073,9 +1073,9 @@ inline bool caps_may_pass_the_next_blend() { return version_at_least(17, 0, 0); 
 // refused, or another ball took the place of both.
 inline bool caps_may_wait_for_the_next_blend() { return version_at_least(17, 0, 0); }
 
-// A cap goes on along a mitre between earlier rounds, at the tip of which all faces touch. Before, it was given up
-// there.
-inline bool caps_go_on_along_mitres() { return version_at_least(17, 0, 0); }
+// A cap that goes on over a smooth edge may come to a face of the blend to which the ball has rolled on. Before, it was
+// led to the first one.
+inline bool smooth_caps_reach_all_blend_faces() { return version_at_least(17, 0, 0); }
 
 // When faces are searched a second time, a cap has to start from what the first search built.
 inline bool second_searches_start_from_the_first() { return version_at_least(15, 0, 0); }

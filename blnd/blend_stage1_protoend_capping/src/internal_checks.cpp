@@ -1,7 +1,5 @@
 #include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
 
-#include <algorithm>
-#include <initializer_list>
 #include <limits>
 #include <numbers>
 #include <optional>
@@ -16,7 +14,6 @@
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
-#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -78,11 +75,6 @@ std::optional<face_section> section_of_cap(FACE const* face, QELposition const& 
     if (!std::isfinite(section.curvature) || section.normal.is_zero(QELresnor)) return std::nullopt;
   }
   return face->sense() ? face_section{-section.normal, -section.curvature} : section;
-}
-
-bool bend_alike(std::initializer_list<face_section> sections, double tol) {
-  auto const [least, most] = std::ranges::minmax(sections, {}, &face_section::curvature);
-  return most.curvature - least.curvature < tol;
 }
 
 double signed_angle(QELvector const& from, QELvector const& to, QELvector const& axis) {
@@ -168,7 +160,7 @@ face_face_list crossing_at_start_of(COEDGE* coedge, double t) {
 //
 // A cap that turns further than the wedge would lie behind the far face. Mostly the cap is the surface of the far face
 // itself, but beyond the edge, half a turn from that face. Where the cap is tangent to one of the two, their curvatures
-// decide. At the tip of a mitre these are the same, too, and the edge shows its kind only beyond that.
+// decide.
 bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record, FACE const* cap_face,
                                surf_surf_int const* line, cap_direction direction, bool cap_face_first, blend_end end,
                                bool convex) {
@@ -202,12 +194,6 @@ bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record,
   double turn = signed_angle(near_face->normal, cap->normal, axis);
   if (turn < 0.0) turn += full_turn;
   if (turn > wedge + tol && turn < full_turn - tol) return true;
-
-  bool const touches_both = std::fabs(wedge - std::numbers::pi) < tol && (turn < tol || turn > full_turn - tol);
-  if (touches_both && caps_go_on_along_mitres() && bend_alike({*near_face, *far_face, *cap}, tol)) {
-    int const bits = cap_edge_convexity(followed->edge());
-    if (!(bits & cvty_tangent)) return ((bits & cvty_convex) != 0) == convex;
-  }
 
   auto const bends_past = [&](face_section const& other) {
     return convex ? cap->curvature < other.curvature + tol : cap->curvature > other.curvature - tol;

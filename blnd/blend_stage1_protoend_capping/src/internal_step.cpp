@@ -430,15 +430,6 @@ class internal_step {
     });
   }
 
-  // Then the boundary is closed, though the blend may have no spring on the face that it set out from: a fillet that is
-  // just as high as a rounded corner touches that only at the top.
-  bool is_back_where_it_set_out() const {
-    if (kind_ != int_state_on_blend || !sheet_end() || !state_->parent()) return false;
-    int_state const* root = state_;
-    while (root->parent()) root = root->parent_state();
-    return root->position() == end_point_;
-  }
-
   // True when the edge closes the boundary.
   bool suggest_faces_or_close() {
     std::array<face_face_int*, boundary_count> ends;
@@ -452,7 +443,6 @@ class internal_step {
     if (kind_ == int_state_univex && blends_may_run_out_together() &&
         (touches_spring_on_the_way() || passes_node_on_the_way()))
       return false;
-    if (caps_go_on_along_mitres() && is_back_where_it_set_out()) return true;
     return cap_check_complete(end(own_of_first), end(own_of_second), sheet_end(), kind_ == int_state_univex, &info_,
                               first_faces_, second_faces_);
   }

@@ -118,11 +118,7 @@ bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state co
   if (!first || !is_smooth_convexity(bl_edge_mid_convex(first->edge()))) return false;
   smooth = first;
   following = turn(smooth);
-  if (!following) return false;
-  // The same face goes on beside the cap. Where it is a round, its edge may have been smooth up to a mitre.
-  bl_ed_convexity const convexity = bl_edge_mid_convex(start->edge());
-  bool const leads_to_mitre = caps_go_on_along_mitres() && is_smooth_convexity(convexity);
-  return (leads_to_mitre || convexity == bl_edge_mid_convex(following->edge())) &&
+  return following && bl_edge_mid_convex(start->edge()) == bl_edge_mid_convex(following->edge()) &&
          !doubles_back(smooth, start, info.end) && !doubles_back(smooth, following, info.end);
 }
 
@@ -139,7 +135,7 @@ std::unique_ptr<curve> cap_extend_smooth_edge(EDGE const* edge, cap_direction di
 
 bool cap_find_closestpt_on_tool(cap_info const* info, curve const& path, cap_direction direction,
                                 QELposition const& from, QELposition& reached) {
-  if (caps_go_on_along_mitres()) {
+  if (smooth_caps_reach_all_blend_faces()) {
     // The ball may have rolled on before it comes to the path.
     for (int i = 0; FACE const* const face = info->open_faces->face(i); ++i) {
       if (find_next_hit(face, path, direction, from, reached) && point_in_face(reached, face) == point_inside_face)
