@@ -16,7 +16,6 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
-#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/euler.hpp"
 
 namespace qel {
@@ -247,20 +246,6 @@ class scratch_body {
   FACE* holder_;
 };
 
-QELbox with_edges_in(QELbox const& box, FACE const* region) {
-  QELbox whole = box;
-  for (EDGE const* edge : edges_of(region)) {
-    if (edge->geometry() && (get_edge_box(edge) && box)) whole |= get_edge_box(edge);
-  }
-  return whole;
-}
-
-// An edge that enters the box has crossings outside it too, from which the curve may run along the next edge. Unless
-// that one is asked where this stops, the curve would seem to follow the boundary all the way round.
-QELbox with_edges_that_enter(QELbox const& box, FACE const* region) {
-  return with_edges_in(with_edges_in(box, region), region);
-}
-
 containment inverted(containment contained) {
   return contained == cont_in ? cont_out : contained == cont_out ? cont_in : contained;
 }
@@ -349,7 +334,9 @@ std::unique_ptr<ff_header> cap_compute_extra_imprints(FACE* face, BODY* body, FA
     std::unique_ptr<surface> const cutter = outward_surface(other);
     for (FACE* region : faces_of(work.body())) {
       if (!region->geometry()) continue;
-      int_edges_surf(region, *cutter, other, with_edges_that_enter(box, region));
+      // Edges outside the box count, too. The curve may run along one that comes into it, and would seem to follow the
+      // boundary all the way round unless the next ones are asked where it stops.
+      int_edges_surf(region, *cutter, other);
       if (tolerance > QELresabs) cap_update_ef_int_tolerance(region, other, position, tolerance);
       auto header = std::make_unique<ff_header>();
       cap_make_ff_int_list(region, other, line, header.get(), selector);
