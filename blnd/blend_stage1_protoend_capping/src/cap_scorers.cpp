@@ -87,6 +87,11 @@ support_entity const* support_of(ATT_BL_SEG const* segment, blend_end end = at_s
 lateral arrival_lateral(ATT_CAP_INFO const* last, blend_end end) {
   face_face_int const* crossing = last->ffi(opposite(end));
   COEDGE* const reached = !crossing ? nullptr : end == at_start ? crossing->leaving : crossing->entering;
+  // At the corner of a cross edge, the cap has come to the spring there, though it leaves nothing of that.
+  COEDGE const* const cut_off = !crossing ? nullptr : end == at_start ? crossing->entering : crossing->leaving;
+  ATT_BL_SEG const* const at_corner = cut_off == reached ? nullptr : find_seg_attrib(reached);
+  if (ATTRIB_SPRING const* spring = at_corner && at_corner->cross() ? find_spring_attrib(cut_off->edge()) : nullptr)
+    return {reached, spring->lateral_face(), support_of(find_seg_attrib(cut_off))};
   blend_end const far_end = caps_meet_alike_at_both_ends() ? end : at_start;
   COEDGE const* coedge = reached;
   for (std::size_t left = ring_of(reached).size(); left > 0 && coedge; --left) {

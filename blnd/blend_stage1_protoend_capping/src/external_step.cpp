@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -189,6 +190,14 @@ std::vector<COEDGE*> fan_beyond(face_face_int const& crossing, blend_end end) {
   return fan;
 }
 
+// A chamfer cuts the surface of its support. A cap that came back into that would run along the chamfer and not cross
+// it.
+bool is_for_chamfer(external_cap_state const* state) {
+  FACE const* const open = state->info()->open_faces->face(0);
+  ATTRIB_EXPBLEND const* const made = open ? find_expblend_attrib(open) : nullptr;
+  return made && is_chamfer(made->imp_blend());
+}
+
 bool lie_in_one_surface(FACE const* first, FACE const* second) {
   if (!first || !first->geometry() || !second->geometry()) return false;
   surface const &own = first->geometry()->equation(), &other = second->geometry()->equation();
@@ -206,7 +215,10 @@ bool may_turn_onto(COEDGE const* turn, external_cap_state const* state, COEDGE c
   }
   COEDGE const* const coincident = find_cap_att(next_outer)->coi_coedge();
   if (coincident && coincident->edge() == turn->edge()) return false;
-  return !any_from(state, [face](external_cap_state const* earlier) { return earlier->face1() == face; });
+  bool const is_chamfered = is_for_chamfer(state);
+  return !any_from(state, [&](external_cap_state const* earlier) {
+    return earlier->face1() == face || (is_chamfered && lie_in_one_surface(earlier->face1(), face));
+  });
 }
 
 // Whether the boundary has come to the end of the blended edge, where the tip of a boss parts that from another edge
