@@ -21,6 +21,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/ranges.hpp"
@@ -106,6 +107,8 @@ bool is_of_the_other_convexity(EDGE* edge, EDGE* blended) {
 // Whether an edge of the other convexity, as the foot of a chamfer, is too short for two blends to meet in a mitre that
 // begins on it. What lies beyond, as the wall behind the chamfer, then bounds only one of them.
 bool covers_an_edge_there(blend_node const* node) {
+  // What older versions would make in turn lacks a part.
+  if (!crossing_networks_are_made_in_turn()) return false;
   return std::ranges::any_of(edges_around(node->vertex), [&](EDGE* edge) {
     return !find_ffblend_attrib(edge) && !edge->closed() &&
            std::ranges::any_of(node->ends(), [&](blend_seq_end const& end) {
