@@ -51,6 +51,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -590,6 +591,43 @@ bool end_before_earlier_blends(ENTITY const* body, ENTITY_LIST& edges) {
   return any;
 }
 
+// Whether a blend comes to the end of a wall before it has come to that of its edge, as where the first blend has taken
+// the lower corner of the wall.
+bool passes_end_of_wall(EDGE const* edge, VERTEX const* vertex, EDGE const* next) {
+  auto const contacts = contacts_of_blend(edge, edge->curve_range().interpolate(vertex == edge->start() ? 0.0 : 1.0));
+  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           FACE const* const wall = side_coedge(edge, side)->face();
+           return is_PLANE(wall->geometry()) && !next->coedge(wall) &&
+                  point_in_face((*contacts)[side], wall) == point_outside_face;
+         });
+}
+
+// The blends that end there, with all that are joined to them. The others go on from the end of the wall, where the two
+// have no common curve. None where the two are joined elsewhere, too.
+ENTITY_LIST blends_up_to_ends_of_walls(ENTITY_LIST const& edges) {
+  ENTITY_LIST found, ends, beyond;
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (has_mark(edge, carried_over)) continue;
+    for (VERTEX* vertex : vertices_of(edge)) {
+      for (EDGE* next : edges_around(vertex)) {
+        if (next == edge || !has_mark(next, carried_over) || !passes_end_of_wall(edge, vertex, next)) continue;
+        found.add(edge);
+        ends.add(vertex);
+        beyond.add(next);
+      }
+    }
+  }
+  for (ENTITY const* member : found) {
+    for (VERTEX* vertex : vertices_of(member)) {
+      if (ends.contains(vertex)) continue;
+      for (EDGE* next : edges_around(vertex)) {
+        if (edges.contains(next)) found.add(next);
+      }
+    }
+  }
+  return have_common(found, beyond) ? ENTITY_LIST() : found;
+}
+
 void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   find_named_attribute_from_edges(body, to_be_made, edges);
   mark_blend_vertices(edges, edges);
@@ -606,6 +644,21 @@ void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   run_record const made = record_run(fix);
   if (made.result.ok()) return;
   if (!end_before_earlier_blends(body, edges) || !record_run(fix).result.ok()) check_outcome(made.result);
+}
+
+// Blends that have no common curve at the end of a wall may fail together. The end of the first then closes the others.
+void make_the_rest_past_walls(ENTITY* body, int& stage) {
+  retry_allowance const allowance;
+  run_record const together = record_run([&] { make_the_rest(body, {}, stage); });
+  if (together.result.ok()) return;
+  ENTITY_LIST first = allowance.left() ? blends_up_to_ends_of_walls(marked_edges(body, to_be_made)) : ENTITY_LIST();
+  if (first.empty()) check_outcome(together.result);
+  run_record const in_turn = record_run([&] {
+    mark_blend_vertices(first, first);
+    fix_blends(first, stage);
+    make_the_rest(body, {}, stage);
+  });
+  if (!in_turn.result.ok()) check_outcome(together.result);
 }
 
 // Where edges of only one convexity are left out at a corner, the usual order of the two groups keeps the later blends
@@ -984,7 +1037,8 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
-  if (!more_to_come || !fix_remaining_networks(body, log, stage, earlier)) make_the_rest(body, {}, stage);
+  if (more_to_come && fix_remaining_networks(body, log, stage, earlier)) return true;
+  make_the_rest_past_walls(body, stage);
   return true;
 }
 
