@@ -117,7 +117,8 @@ void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, bl
         return others;
       });
     });
-    if (made.error_number() != BOOL_INCONSISTENT_RELATIONS) return check_outcome(made);
+    int const code = made.error_number();
+    if (code != BOOL_INCONSISTENT_RELATIONS && code != BOOL_INVALID_RESULT) return check_outcome(made);
     fix_crossing_blends(body, alike, are_convex, blend_first);
   };
   blend_all(convex->list(), true);
