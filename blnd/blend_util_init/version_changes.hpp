@@ -942,8 +942,8 @@ inline bool edges_continue_beyond_their_sequence() { return version_at_least(14,
 // A spring may meet the next face on the part of its surface that had been cut off.
 inline bool springs_may_meet_faces_beyond_their_range() { return version_at_least(15, 0, 0); }
 
-// Where the next face is a wall that is thinner than the blend is wide, both springs end in its plane. Before, one ran
-// on behind it, and the blend with it.
+// Where the next face is a wall that is thinner than the blend is wide, or the round of its edge, both springs end on
+// its surface. Before, one ran on behind it, and the blend with it.
 inline bool springs_end_at_thin_walls() { return version_at_least(17, 0, 0); }
 
 // The place where a spring meets the next face is sought within the tolerance of the wing.

@@ -209,14 +209,15 @@ class find_winged_intercept_rf {
   }
 
   // The next face is a wall that rises from the support, or the side of a groove for a concave blend. Where that is
-  // thinner than the blend is wide, the spring passes beside this wing.
+  // thinner than the blend is wide, the spring passes beside this wing. The round of the wall's edge meets the other
+  // support smoothly.
   bool passes_wall() const {
     COEDGE const* arriving = (wing_arrives() ? other_wing_ : wing_)->partner();
     COEDGE const* leaving = (wing_arrives() ? wing_ : other_wing_)->partner();
     auto const is_sharp = [](COEDGE const* wing) {
       return (cap_edge_convexity(wing->edge()) & (cvty_tangent | cvty_knife)) == 0;
     };
-    return springs_end_at_thin_walls() && arriving->next() == leaving && is_sharp(wing_) && is_sharp(other_wing_) &&
+    return springs_end_at_thin_walls() && arriving->next() == leaving && is_sharp(wing_) &&
            !has_blend_convexity(wing_) && !meets_wing() && !goes_on_beyond();
   }
 
