@@ -56,6 +56,10 @@ inline bool balls_may_outgrow_the_faces_beside_some_edges() { return version_at_
 // elsewhere.
 inline bool sections_close_to_an_end_come_last() { return version_at_least(17, 0, 0); }
 
+// A round that comes to the wall at its end before it comes to the face beyond an older round is made as if that wall
+// lay farther out. Before, it was refused.
+inline bool rounds_may_end_beyond_their_wall() { return version_at_least(17, 0, 0); }
+
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 

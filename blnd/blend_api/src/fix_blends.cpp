@@ -17,6 +17,7 @@
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
+#include "blnd/blend_api/src/near_end_walls.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/passed_walls.hpp"
@@ -735,6 +736,15 @@ class marked_blends {
     return attempt([&] { blend_past_next_walls(body_, entities_, fix_part); });
   }
 
+  bool end_before_next_face() const {
+    return may_reshape_ && rounds_may_end_beyond_their_wall() && is_solid_body(body_) &&
+           come_to_near_end_walls(entities_);
+  }
+  run_record run_past_near_end_walls() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_past_near_end_walls(body_, entities_, fix_part); });
+  }
+
   // As a last way, that would serve wide blends only, and the volume would jump from the size on that needs it.
   bool come_to_slight_bends_first() const {
     return !squared_ends::in_force && blends_may_stop_before_other_faces() && come_to_slight_bends(entities_);
@@ -862,6 +872,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past flush holes", &marked_blends::come_over_flush_holes, &marked_blends::run_before_drilling},
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
+    {"past near walls at the ends", &marked_blends::end_before_next_face, &marked_blends::run_past_near_end_walls},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
