@@ -138,13 +138,13 @@ class guide_builder {
   // Whether the last stretch could not be followed.
   bool lost() const { return lost_; }
 
-  // Adds the node unless an offset surface passes through itself on the way there. The curve has a crease in such a
-  // place, and its feet jump.
+  // Adds the node unless an offset surface passes through itself on the way there, where the curve has a crease and its
+  // feet jump, or the curve cannot be found between the two, as where a patch folds over beyond its edges.
   bool add_smoothly(guide_node const& next) {
     guide_builder const before = *this;
-    creased_ = false;
+    broken_ = false;
     add(next);
-    if (!creased_) return true;
+    if (!broken_) return true;
     *this = before;
     return false;
   }
@@ -195,8 +195,12 @@ class guide_builder {
     }
     QELunit_vector const heading = normalise(guess.velocity);
     pair_point const at = pair_.relax(guess.point, heading, guess.uv, needed());
-    creased_ = creased_ || (!a.is_folded && !b.is_folded && least_stretch(pair_, at) < 0.0);
-    if (at.error > QELresabs || distance(at.point, guess.point) > 0.5 * distance(a.point, b.point)) return std::nullopt;
+    broken_ = broken_ || (!a.is_folded && !b.is_folded && least_stretch(pair_, at) < 0.0);
+    double const chord = distance(a.point, b.point);
+    if (at.error > QELresabs || distance(at.point, guess.point) > 0.5 * chord) {
+      broken_ = broken_ || chord > QELresabs;
+      return std::nullopt;
+    }
     QELvector const velocity = guess.velocity.len() * pair_.direction(at, heading);
     // An error that changes sign in the middle shows only in the tangent.
     error = distance(at.point, guess.point) + 0.15 * std::fabs(h) * (velocity - guess.velocity).len();
@@ -211,7 +215,7 @@ class guide_builder {
   double tol_;
   double worst_ = 0.0;
   int added_ = 0, jumps_ = 0;  // within the present stretch
-  bool lost_ = false, creased_ = false;
+  bool lost_ = false, broken_ = false;
   std::vector<guide_node> nodes_;
 };
 
