@@ -80,6 +80,14 @@ class foot_tracker {
     return ahead;
   }
 
+  // Where a surface goes on no farther its feet stay at the end, though the rate leads past that.
+  static QELpar_pos held_at_end(QELpar_pos predicted, QELpar_pos const& last, QELpar_pos const& found) {
+    for (int const d : {u_direction, v_direction}) {
+      if (found[d] == last[d]) predicted[d] = found[d];
+    }
+    return predicted;
+  }
+
   void walk(double t, double end) {
     constexpr double shortest_share = 1.0 / 512.0, longest_share = 1.0 / 4.0;
     constexpr std::size_t most_stops = 200;  // Some 30 are usual. Feet that jump all along have no path.
@@ -92,7 +100,7 @@ class foot_tracker {
       foot const& last = known_[t];
       QELpar_pos const predicted = last.uv + within_surface((next - t) * last.rate);
       foot const found = find(next, 0, predicted);
-      double const miss = separation(last.uv, last.uv + (found.uv - predicted));
+      double const miss = separation(last.uv, last.uv + (found.uv - held_at_end(predicted, last.uv, found.uv)));
       double const stride = separation(last.uv, predicted) + QELresabs;
       // On a narrow strip the search may miss by little, and yet settle on a foot elsewhere.
       bool const leaves = last.at_point && !found.at_point;
