@@ -194,11 +194,13 @@ blend_int const* contact_at_edge(support_entity const* support, EDGE const* edge
   return nullptr;
 }
 
-// Of the places where the spring crosses the face, carried on, the one nearest to that parameter.
+// Of the places where the spring crosses the face, carried on, the one nearest to that parameter. A spring that lies in
+// the face may seem to touch it anywhere.
 std::optional<double> meeting_near(double t, support_entity const& support, FACE const* face) {
   std::optional<double> nearest;
   curve_surf_list const crossings = int_cur_sur(*support.point_curve->cur(), face->geometry()->equation());
   for (curve_surf_int const& each : records_of(crossings)) {
+    if (each.low_rel == each.high_rel) continue;
     if (!nearest || std::abs(each.param - t) < std::abs(*nearest - t)) nearest = each.param;
   }
   return nearest;
