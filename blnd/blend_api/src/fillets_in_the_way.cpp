@@ -4,7 +4,10 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <vector>
 
+#include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/chamfer_setters.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -13,6 +16,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/collection.hpp"
@@ -101,6 +105,12 @@ class fillet_search {
   // Whether one of the edge's own faces is such a fillet, or as large as the ball.
   bool lies_on_fillet(blend_side side) const {
     return is_fillet(face_on(side), edge_->mid_pos(), largest_ * (1.0 + QELresfit));
+  }
+
+  // Whether the ball touches both faces there, and not the far edge of one that is narrower.
+  bool has_room_at(double t) const {
+    return std::ranges::all_of(std::array{left_side, right_side},
+                               [&](blend_side side) { return containment(t, side) != point_outside_face; });
   }
 
   // The stretch of a rim may lie across the end of its range.
@@ -266,6 +276,43 @@ std::vector<stretches_of_edge> stretches_at_fillets(ENTITY_LIST const& blended, 
   return found;
 }
 
+// Where the stretches of a straight edge begin and end, in order, with the ends of the edge.
+std::vector<double> joints_along(stretches_of_edge const& found) {
+  QELinterval const range = found.edge->curve_range();
+  std::vector<double> joints{range.start_pt(), range.end_pt()};
+  for (QELinterval const& stretch : found.stretches) {
+    for (double const t : {stretch.start_pt(), stretch.end_pt()}) {
+      if (std::ranges::none_of(joints, [&](double joint) { return std::fabs(joint - t) < QELresfit; }))
+        joints.push_back(t);
+    }
+  }
+  std::ranges::sort(joints);
+  return joints;
+}
+
+// A blend has a stop only where it touches both faces.
+bool can_stop_at(std::vector<double> const& joints, EDGE const* edge) {
+  fillet_search const search(edge, fillet_sizes::any);
+  return std::all_of(joints.begin() + 1, joints.end() - 1, [&](double t) { return search.has_room_at(t); });
+}
+
+// Each part is made on what there is of the body between its own ends.
+void blend_between(std::vector<double> const& joints, BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
+  std::unique_ptr<curve> const path = static_cast<EDGE*>(blended.first())->geometry()->equation().make_copy();
+  QELunit_vector const along = path->eval_direction(joints.front());
+  std::size_t part = 0;
+  fix_crossing_blends(body, blended, /*convex=*/true, [&](BODY* whole, ENTITY_LIST const& edge) {
+    fix_on_reshaped_copy(whole, edge, blend, [&](BODY* copy) {
+      auto const cut = [&](double t, QELunit_vector const& ahead) {
+        check_outcome(api_intersect(make_space_before(path->eval_position(t), ahead, copy), copy));
+      };
+      if (part > 0) cut(joints[part], along);
+      if (part + 2 < joints.size()) cut(joints[part + 1], -along);
+    });
+    return ++part + 1 < joints.size() ? edge : ENTITY_LIST();
+  });
+}
+
 }  // namespace
 
 bool end_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
@@ -278,6 +325,10 @@ void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
   std::vector<stretches_of_edge> const found = stretches_at_fillets(blended, fillet_sizes::any);
   if (found.empty()) bl_sys_error(BL_UNFIN_SHEET);
   EDGE const* const first = found.front().edge;
+  if (found.size() == 1 && is_linear_edge(first)) {
+    std::vector<double> const joints = joints_along(found.front());
+    if (!can_stop_at(joints, first)) return blend_between(joints, body, blended, blend);
+  }
   ATTRIB_FFBLEND const* const asked = find_ffblend_attrib(first);
   bool const is_round = is_ATTRIB_CONST_ROUND(asked);
   double const size_in_space = *size_of(asked) / scale_from_space(first);

@@ -2,7 +2,9 @@
 //
 // Beside that, the ball rests on the two faces of the edge. Before it, the fillet is where one of the contacts would
 // be, and the ball rests on the fillet. No cap leads from the one to the other. So the round is made piece by piece,
-// with square ends between them. A ball that is smaller than the fillet may also roll on over that.
+// with square ends between them. A blend can stop only where it touches both faces. Where a ball rests on a far edge
+// instead, each piece is made on a copy of that part of the body alone, and what it takes away there is cut off the
+// body. A ball that is smaller than the fillet may also roll on over that.
 //
 // A fillet that is as high as its wall, or higher, has divided the edge already.
 #pragma once
