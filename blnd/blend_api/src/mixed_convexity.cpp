@@ -484,6 +484,23 @@ bool are_made_as_one_below_fillet(ENTITY_LIST const& group,
   return body && record_run([&] { blend_edges_below_fillet(body, group, fix); }).result.ok();
 }
 
+// Whether the ball touches both faces beside the edge, and neither of them at its far end.
+bool has_room_on_its_faces(EDGE const* edge) {
+  auto const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
+  return contacts && std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
+           return point_in_face((*contacts)[side], side_coedge(edge, side)->face()) == point_inside_face;
+         });
+}
+
+// Fillets that run into each other may have no place in one sheet, but on copies they meet in a ridge.
+bool are_crossing_fillets(ENTITY_LIST const& group) {
+  auto const is_fillet = [](ENTITY* entity) {
+    EDGE const* const edge = find<ATTRIB_CONST_ROUND>(entity) ? entity_cast<EDGE>(entity) : nullptr;
+    return edge && !is_convex(edge) && (has_mark(edge, carried_over) || has_room_on_its_faces(edge));
+  };
+  return std::ranges::all_of(group, is_fillet) && (has_crossing_parts(group) || meet_in_plain_mitres(group));
+}
+
 // Where its blends fail together, a group is made in parts. Those of the last group may cross, where the first has left
 // no face between them.
 void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies = nullptr) {
@@ -493,9 +510,12 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   if (together.result.ok()) return;
   bool const has_no_sheet = !qelorvo_boolean_errmod.owns(together.code());
   auto const fix_part = [&](BODY const*, ENTITY_LIST const& part) { fix(part); };
-  // Of fillets that only touch, the first would move the wall at which the second ends.
-  if (body_for_copies && together.code() == BL_MITRE_AWRY && allowance.left() && has_separate_parts(group) &&
-      record_run([&] { fix_parts_on_copies(body_for_copies, group, fix_part); }).result.ok())
+  auto const divide_part = [&](BODY const*, ENTITY_LIST const& part) { fix_with_parts(part, stage); };
+  // Of fillets that only touch, the first would move the wall at which the second ends. So would it where they cross
+  // only beside the end of the face between them, which the first group has rounded.
+  bool const have_met = together.code() == BL_MITRE_AWRY || together.code() == BL_BLEND_FACES_INTSECT;
+  if (body_for_copies && have_met && allowance.left() && has_separate_parts(group) &&
+      record_run([&] { fix_parts_on_copies(body_for_copies, group, divide_part); }).result.ok())
     return;
   if (allowance.left() && are_made_as_one_below_fillet(group, fix_part)) return;
   // Beside those of the other group, or older ones, one blend may need a way to make its sheet that does not suit the
@@ -515,11 +535,12 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
   bool const may_be_divided = can_be_divided_at_mitres(group, together) || has_chain_for_one_ball(group, together) ||
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
-  if (!allowance.left() || !may_be_divided) check_outcome(together.result);
-  run_record const in_turn = fix_sequences_in_turn(group, allowance, fix);
+  bool const have_ridge = has_no_sheet && are_crossing_fillets(group);
+  if (!allowance.left() || !(may_be_divided || have_ridge)) check_outcome(together.result);
+  run_record const in_turn = may_be_divided ? fix_sequences_in_turn(group, allowance, fix) : together;
   if (in_turn.result.ok()) return;
-  bool const may_cross = !has_no_sheet && body_for_copies && is_solid_body(body_for_copies) &&
-                         (!are_all_in_touch(group) || meet_in_plain_mitres(group));
+  bool const may_cross = body_for_copies && is_solid_body(body_for_copies) &&
+                         (have_ridge || (!has_no_sheet && (!are_all_in_touch(group) || meet_in_plain_mitres(group))));
   if (!may_cross || !allowance.left()) check_outcome(in_turn.result);
   run_record const in_ridges = record_run([&] { blend_stretches_apart(body_for_copies, group, fix_part); });
   if (!in_ridges.result.ok()) check_outcome(in_turn.result);
