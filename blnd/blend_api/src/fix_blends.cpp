@@ -25,6 +25,7 @@
 #include "blnd/blend_api/src/ridged_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
+#include "blnd/blend_api/src/slanting_ends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/tight_corners.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
@@ -745,6 +746,15 @@ class marked_blends {
     return attempt([&] { blend_past_near_end_walls(body_, entities_, fix_part); });
   }
 
+  bool come_to_ends_of_floors() const {
+    return may_reshape_ && blends_may_stop_before_other_faces() && is_solid_body(body_) &&
+           come_to_ends_at_slant(entities_);
+  }
+  run_record run_past_ends_of_floors() {
+    auto const fix = [](BODY* body, ENTITY_LIST const& entities) { fix_to_the_ends(body, entities, false); };
+    return attempt([&] { blend_past_ends_of_floors(body_, entities_, fix); });
+  }
+
   // As a last way, that would serve wide blends only, and the volume would jump from the size on that needs it.
   bool come_to_slight_bends_first() const {
     return !squared_ends::in_force && blends_may_stop_before_other_faces() && come_to_slight_bends(entities_);
@@ -901,6 +911,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"to square ends", &marked_blends::find_no_end_apart, &marked_blends::run_to_square_ends},
     {"past the next wall", &marked_blends::come_to_no_wall, &marked_blends::run_past_next_walls},
+    {"past the ends of floors", &marked_blends::come_to_ends_of_floors, &marked_blends::run_past_ends_of_floors},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
     {"up to the ends of fillets", &marked_blends::have_rolled_on_past_fillets, &marked_blends::run_up_to_fillets_only},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},

@@ -23,6 +23,7 @@
 #include "blnd/blend_api/src/halved_blends.hpp"
 #include "blnd/blend_api/src/rounded_flats.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
+#include "blnd/blend_api/src/slanting_ends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -668,18 +669,28 @@ void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
 }
 
 // Blends that have no common curve at the end of a wall may fail together. The end of the first then closes the others.
+// And the ball of a fillet that is to go on round the end of one of the first blends may leave the floor there too
+// soon.
 void make_the_rest_past_walls(ENTITY* body, int& stage) {
   retry_allowance const allowance;
   run_record const together = record_run([&] { make_the_rest(body, {}, stage); });
   if (together.result.ok()) return;
   ENTITY_LIST first = allowance.left() ? blends_up_to_ends_of_walls(marked_edges(body, to_be_made)) : ENTITY_LIST();
-  if (first.empty()) check_outcome(together.result);
-  run_record const in_turn = record_run([&] {
+  auto const make_in_turn = [&] {
     mark_blend_vertices(first, first);
     fix_blends(first, stage);
     make_the_rest(body, {}, stage);
-  });
-  if (!in_turn.result.ok()) check_outcome(together.result);
+  };
+  if (!first.empty() && record_run(make_in_turn).result.ok()) return;
+  auto const fix = [&](BODY const*, ENTITY_LIST edges) {
+    mark_blend_vertices(edges, edges);
+    fix_blends(edges, stage);
+  };
+  auto const carry_floors_on = [&] {
+    blend_past_ends_of_floors(entity_cast<BODY>(body), marked_edges(body, to_be_made), fix);
+  };
+  bool const may_reshape = convexities_keep_their_order() && is_BODY(body) && allowance.left();
+  if (!may_reshape || !record_run(carry_floors_on).result.ok()) check_outcome(together.result);
 }
 
 // Where edges of only one convexity are left out at a corner, the usual order of the two groups keeps the later blends

@@ -1,0 +1,203 @@
+#include "blnd/blend_api/src/slanting_ends.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/walled_ends.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace qel {
+
+namespace {
+
+// Where a fillet ends on the copy.
+enum class fillet_end {
+  at_corner,  // where the floor's end begins
+  on_plane    // as far as the plane at the floor's end goes, if the fillet comes there along that
+};
+
+// Where the floor ends square at a plane.
+struct end_of_floor {
+  COEDGE const* last;       // of the floor
+  QELposition corner, far;  // The fillet ends at the first.
+  double reach;
+
+  QELunit_vector up() const { return coedge_mid_norm(last); }
+  QELunit_vector outwards() const { return coedge_mid_norm(last->partner()); }
+};
+
+// How far a line on the face, and on a plane across that, goes on from a point.
+double length_on(FACE const* face, surface const& across, QELposition const& from, QELunit_vector const& direction) {
+  double length = std::numeric_limits<double>::infinity();
+  for (EDGE const* edge : edges_of(face)) {
+    curve_surf_list const hits = int_cur_sur(edge->geometry()->equation(), across, curve_bounds(edge->curve_range()));
+    for (curve_surf_int const& hit : records_of(hits)) {
+      double const along = dot(hit.int_point - from, direction);
+      if (along > QELresabs) length = std::min(length, along);
+    }
+  }
+  return std::isfinite(length) ? length : 0.0;
+}
+
+void add_ends_at(EDGE const* edge, VERTEX const* vertex, fillet_end where, std::vector<end_of_floor>& ends) {
+  for (COEDGE const* side : coedges_of(edge)) {
+    COEDGE const* const last = side->end() == vertex ? side->next() : side->previous();
+    FACE const* const beyond = face_across(last);
+    if (!is_PLANE(side->face()->geometry()) || !beyond || !is_PLANE(beyond->geometry()) ||
+        !is_linear_edge(last->edge()) || blend_edge_convexity(last->edge()) != convex_edge_class)
+      continue;
+    end_of_floor end{last, vertex->position(), (last->start() == vertex ? last->end() : last->start())->position(),
+                     3.0 * reach_of_blend(edge)};
+    QELunit_vector const onwards = edge_dir_at(edge, vertex), back = normalise(end.corner - end.far);
+    if (biparallel(onwards, end.outwards(), QELresnor) || std::fabs(dot(end.up(), end.outwards())) > QELresnor)
+      continue;
+    if (where == fillet_end::on_plane && biparallel(onwards, back, QELresnor))
+      end.corner = end.corner + length_on(beyond, side->face()->geometry()->equation(), end.corner, back) * back;
+    ends.push_back(end);
+  }
+}
+
+std::vector<end_of_floor> ends_of_floors(ENTITY_LIST const& blended, fillet_end where) {
+  std::vector<end_of_floor> ends;
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    if (!find<ATTRIB_CONST_ROUND>(edge) || blend_edge_convexity(edge) != concave_edge_class) return {};
+    for (VERTEX const* vertex : vertices_of(edge)) {
+      auto const is_blended = [&](EDGE* each) { return blended.contains(each); };
+      if (std::ranges::count_if(edges_around(vertex), is_blended) == 1) add_ends_at(edge, vertex, where, ends);
+    }
+  }
+  return ends;
+}
+
+// What bounds the plane, as the outline of a prism that stands on it.
+profile outline_of_plane(end_of_floor const& end, QELtransf const& to_plane) {
+  profile outline;
+  COEDGE const* const first = end.last->partner();
+  COEDGE const* side = first;
+  do {
+    auto const place = [&](QELposition const& point) {
+      QELposition const flat = point * to_plane;
+      return profile_point{flat.x(), flat.y()};
+    };
+    profile_corner corner{place(coedge_start_pos(side))};
+    if (!is_linear_edge(side->edge())) {
+      curve const& path = side->edge()->geometry()->equation();
+      if (!is_ellipse(&path) || as<ellipse>(path).radius_ratio != 1.0) bl_sys_error(BL_UNFIN_SHEET);
+      corner.via = place(coedge_mid_pos(side));
+    }
+    outline.push_back(corner);
+    side = side->next();
+  } while (side != first);
+  return outline;
+}
+
+// All that lies below the floor, carried on beyond its end. Not where the plane goes on above the floor.
+BODY* make_floor_beyond(end_of_floor const& end, BODY const* body) {
+  QELunit_vector const up = end.up(), outwards = end.outwards(), along = normalise(end.far - end.corner);
+  QELtransf const from_plane = coordinate_transf(end.far, up, cross(outwards, up));
+  BODY* const floor = make_prism(outline_of_plane(end, from_plane.inverse()), 0.0, end.reach);
+  move_body(floor, from_plane);
+  place_like(floor, body);
+  COEDGE const* const on_plane = end.last->partner();
+  bool const by_next = same_point(on_plane->end()->position(), end.far);
+  QELunit_vector const next = by_next ? coedge_start_dir(on_plane->next()) : -coedge_end_dir(on_plane->previous());
+  check_outcome(api_intersect(make_space_before(end.far, -up, body), floor));
+  check_outcome(api_intersect(make_space_before(end.corner, along, body), floor));
+  if (dot(next, up) > QELresnor) check_outcome(api_intersect(make_space_before(end.far, -along, body), floor));
+  return floor;
+}
+
+// The fillets go on along the plane.
+void mark_feet_beyond(end_of_floor const& end, BODY const* copy) {
+  double const length = distance(end.corner, end.far);
+  auto const is_on_line = [&](VERTEX const* vertex) {
+    QELposition const place = vertex->position();
+    return distance(end.corner, place) + distance(place, end.far) < length + QELresabs;
+  };
+  ENTITY_LIST chain, before;
+  for (EDGE* edge : edges_of(copy)) {
+    if (!find<ATTRIB_BLEND>(edge) && std::ranges::all_of(vertices_of(edge), is_on_line) &&
+        blend_edge_convexity(edge) == concave_edge_class)
+      chain.add(edge);
+  }
+  for (ENTITY const* foot : chain) {
+    for (VERTEX const* vertex : vertices_of(foot)) {
+      for (EDGE* edge : edges_around(vertex)) {
+        if (find<ATTRIB_BLEND>(edge)) before.add(edge);
+      }
+    }
+  }
+  chain.add(before);
+  ENTITY_LIST marked;
+  if (!before.empty()) carry_rounds_along(chain, marked);
+}
+
+void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fillet_end where, fix_all const& blend) {
+  std::vector<end_of_floor> const ends = ends_of_floors(blended, where);
+  if (ends.empty() || !is_solid_body(body)) bl_sys_error(BL_UNFIN_SHEET);
+  std::vector<std::pair<QELposition, QELunit_vector>> planes;
+  for (end_of_floor const& end : ends) planes.emplace_back(end.far, end.outwards());
+  auto const go_on = [&](BODY* copy) {
+    for (auto const& [place, outwards] : planes) {
+      BODY* const beyond = make_space_before(place, outwards, body);
+      check_outcome(api_intersect(copy_body_from_body(copy), beyond));
+      if (beyond->lump()) bl_sys_error(BL_UNFIN_SHEET);
+      delete_body(beyond);
+    }
+    for (end_of_floor const& end : ends) check_outcome(api_unite(make_floor_beyond(end, body), copy));
+    if (where == fillet_end::on_plane) {
+      for (end_of_floor const& end : ends) mark_feet_beyond(end, copy);
+    }
+  };
+  auto const keep_to_this_side = [&](BODY* added) {
+    for (auto const& [place, outwards] : planes)
+      check_outcome(api_subtract(make_space_before(place, outwards, body), added));
+  };
+  fill_on_reshaped_copy(body, blended, blend, go_on, keep_to_this_side);
+}
+
+}  // namespace
+
+bool come_to_ends_at_slant(ENTITY_LIST const& blended) {
+  auto const rests_on_far_edge = [](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    EDGE* const far = edge && is_linear_edge(edge) ? find_edge_passed_by_ball(edge) : nullptr;
+    return far && !bl_edge_mid_smooth(far);
+  };
+  return !ends_of_floors(blended, fillet_end::at_corner).empty() && std::ranges::none_of(blended, rests_on_far_edge);
+}
+
+void blend_past_ends_of_floors(BODY* body, ENTITY_LIST const& blended,
+                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  retry_allowance const allowance;
+  auto const make = [&](fillet_end where) {
+    return record_run([&] { blend_on_longer_floors(body, blended, where, blend); }).result;
+  };
+  outcome const made = make(fillet_end::at_corner);
+  if (!made.ok() && !(allowance.left() && make(fillet_end::on_plane).ok())) check_outcome(made);
+}
+
+}  // namespace qel

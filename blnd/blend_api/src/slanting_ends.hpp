@@ -1,0 +1,21 @@
+// Fillets that come to the end of a floor at a slant, as where the foot of a wall goes on round the rounded corner of
+// that.
+//
+// The ball may leave such a floor before it has come to the round, or between two rounds. So the fillets are made on a
+// copy in which the floor, with what bounds it there, goes on straight. What they add before its end goes to the body.
+#pragma once
+
+#include <functional>
+
+namespace qel {
+
+class BODY;
+class ENTITY_LIST;
+
+// Whether there are any among these, and all are constant fillets whose balls fit on their faces.
+bool come_to_ends_at_slant(ENTITY_LIST const& blended);
+// Raises if there is none, or something of the body lies beyond the floor's end.
+void blend_past_ends_of_floors(BODY* body, ENTITY_LIST const& blended,
+                               std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
+}  // namespace qel
