@@ -156,18 +156,29 @@ bool skips_closed_edge(face_face_int const& first, face_face_int const& second) 
          (starts_and_ends(first.leaving, second.entering) || starts_and_ends(first.entering, second.leaving));
 }
 
+// Whether the curve comes to the vertex inside the face and goes on inside it, though it seems to come in first and
+// then to go out. So it does where a hole touches the outline.
+bool passes_a_waist(face_face_int const* before, face_face_int const& first, face_face_int const& second) {
+  bool const seems_to_touch = first.before == cont_out && first.after == cont_in && second.before == cont_in &&
+                              second.after == cont_out && first.param == second.param;
+  if (!seems_to_touch) return false;
+  return before ? before->after == cont_in : second.next && second.next->before == cont_in;
+}
+
 // Where a face passes one vertex twice and the curve runs along the edge between the two corners, it goes on, or has
 // come, through the corner that lets it in. That one is the farther from the edge, whatever rounding says. Along an
 // edge that closes there, it comes back before it sets out again.
 void put_corners_in_order(face_face_list const& list) {
-  for (face_face_int* first = list.get(); first && first->next; first = first->next.get()) {
+  face_face_int const* before = nullptr;
+  for (face_face_int* first = list.get(); first && first->next; before = first, first = first->next.get()) {
     face_face_int& second = *first->next;
     if (!first->at_vertex() || !second.at_vertex() || first->entering->end() != second.entering->end()) continue;
     bool const goes_on =
         first->before == cont_on && second.before == cont_on && first->after == cont_in && second.after == cont_out;
     bool const has_come =
         first->after == cont_on && second.after == cont_on && first->before == cont_out && second.before == cont_in;
-    if (!goes_on && !has_come && !skips_closed_edge(*first, second)) continue;
+    if (!goes_on && !has_come && !skips_closed_edge(*first, second) && !passes_a_waist(before, *first, second))
+      continue;
     std::swap(*first, second);
     std::swap(first->param, second.param);
   }
