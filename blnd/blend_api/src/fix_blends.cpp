@@ -114,14 +114,32 @@ bool is_set_back(VERTEX const* corner) {
   });
 }
 
+// How far from the corner the blend of an edge there crosses the others, on the faces beside it.
+double reach_along(EDGE const* edge, VERTEX const* corner) {
+  double farthest = reach_of_blend(edge);
+  for (COEDGE const* coedge : coedges_of(edge)) {
+    bool const arrives = coedge->end() == corner;
+    COEDGE const* const last = arrives ? coedge : coedge->previous();
+    COEDGE const* const first = last ? last->next() : nullptr;
+    EDGE const* const other = first ? (arrives ? first : last)->edge() : nullptr;
+    if (!other || !find<ATTRIB_BLEND>(other)) continue;
+    QELunit_vector const out = coedge_start_dir(first), back = -coedge_end_dir(last);
+    double const sine = triple_product(out, back, sg_get_face_normal(coedge->face(), corner->position()));
+    if (sine > QELresnor)
+      farthest = std::max(farthest, (reach_of_blend(other) + dot(out, back) * reach_of_blend(edge)) / sine);
+  }
+  return farthest;
+}
+
 // Whether an older blend has left little of a face there, as where it was cut by a step that is shallower. Those of
 // this request are younger than its marks.
 bool lies_beside_older_blend(VERTEX const* corner) {
   return std::ranges::any_of(edges_around(corner), [&](EDGE const* edge) {
     ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(edge);
+    double const reach = mark ? reach_along(edge, corner) : 0.0;
     auto const was_smooth = [&](EDGE const* side) {
       return side->serial_number() < mark->serial_number() && blend_edge_convexity(side) == smooth_edge_class &&
-             closest_point_on_edge(side, corner->position()).distance < reach_of_blend(edge) + QELresabs;
+             closest_point_on_edge(side, corner->position()).distance < reach + QELresabs;
     };
     return mark && std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
              return std::ranges::any_of(edges_of(face), was_smooth);
