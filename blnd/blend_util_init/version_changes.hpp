@@ -354,6 +354,10 @@ inline bool chamfers_may_be_ruled() { return version_at_least(13, 0, 0); }
 // A variable blend with a flat section counts as a chamfer, and has an exact surface where there is one.
 inline bool flat_variable_blends_are_chamfers() { return version_at_least(14, 0, 0); }
 
+// A chamfer that is wider than the mitred round of the far edge, on which narrower ones end, is refused unless it
+// passes that all along its edge. Before, it was made if it did so at both ends, and was measured otherwise than those.
+inline bool wide_chamfers_pass_the_whole_round() { return version_at_least(17, 0, 0); }
+
 // ---- Curves on surfaces
 
 // A curve across a face allows for the parameters of the surface being of different scales.

@@ -9,6 +9,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/copy.hpp"
@@ -77,10 +78,18 @@ QELposition end_of_face(FACE const* face, QELposition const& from, QELposition c
   return interpolate(within, from, foot);
 }
 
+// Chamfers that are wider than the land before such a round, but narrower than that, end on it, and are measured there.
+bool is_wider_than(FACE const* round, double land) {
+  surface const& equation = round->geometry()->equation();
+  return is_cylinder(&equation) && as<cone>(equation).base.major_axis_length() > land;
+}
+
 // Whether the face runs on into something, as the round of its far corner, or the fillet at the foot of a wall, and the
 // plane of the chamfer passes all that. Where a wall just ends, the chamfer is too wide for it.
 bool passes_rounds(COEDGE const* own, QELposition const& from, QELposition const& foot) {
   QELunit_vector const up = coedge_mid_norm(own);
+  // A round that is mitred may lie there alone.
+  QELposition const foot_in_the_middle = coedge_mid_pos(own) + (foot - from);
   QELposition const end = end_of_face(own->face(), from, foot);
   std::vector<FACE*> beyond;
   for (COEDGE const* each : coedges_of(own->face())) {
@@ -93,7 +102,9 @@ bool passes_rounds(COEDGE const* own, QELposition const& from, QELposition const
     auto const rises = [&](VERTEX const* corner) {
       return dot(corner->position() - own->start()->position(), up) > QELresabs;
     };
-    return std::ranges::any_of(vertices_of(next), rises) || ends_on(next, own->edge(), foot);
+    return std::ranges::any_of(vertices_of(next), rises) || ends_on(next, own->edge(), foot) ||
+           (wide_chamfers_pass_the_whole_round() && is_wider_than(next, distance(from, end)) &&
+            ends_on(next, own->edge(), foot_in_the_middle));
   });
 }
 
