@@ -389,10 +389,12 @@ class marked_blends {
     return attempt([&] { chamfer_tight_corners(body_, entities_, corner_radii::any, fix_part); });
   }
 
+  // What lies under the middle of the foot may also be a face that is too short for the whole chamfer.
   bool take_a_plain_wedge() const {
     int const code = tried.told.code();
     bool const has_no_place = code == BL_CHAMFER_NOT_IMPL || code == BL_BLEND_TOO_BIG || code == BL_CHAMFER_TOO_BIG;
-    return has_no_place && may_reshape_ && is_solid_body(body_) && is_plain_wedge(entities_);
+    return (has_no_place || code == BL_UNFIN_SHEET) && may_reshape_ && is_solid_body(body_) &&
+           is_plain_wedge(entities_);
   }
   run_record run_as_wedge() {
     return attempt([&] { cut_wedge(body_, entities_); });
