@@ -158,6 +158,33 @@ class undersides {
   QELbox region_;
 };
 
+// The holes in the faces beside the edge, and in the chamfer in place of them. One more is that of a hollow which has
+// been opened from behind.
+class mouths {
+ public:
+  mouths(EDGE const* edge, std::vector<QELposition> const& corners) {
+    for (COEDGE const* side : coedges_of(edge)) planes_.push_back(plane_of(side->face()));
+    planes_.emplace_back(corners[1], normalise(cross(corners[2] - corners[1], corners[4] - corners[1])));
+    for (QELposition const& corner : corners) region_ |= corner;
+  }
+
+  std::size_t count_in(BODY const* body) const {
+    std::size_t count = 0;
+    for (FACE const* face : faces_near(body, region_, QELresabs)) {
+      bool const is_beside = std::ranges::any_of(planes_, [&](plane const& beside) {
+        surface const& own = face->geometry()->equation();
+        return same_surfaces(beside, false, own, false) || same_surfaces(beside, false, own, true);
+      });
+      if (is_beside) count += loops_of(face).size() - 1;
+    }
+    return count;
+  }
+
+ private:
+  std::vector<plane> planes_;
+  QELbox region_;
+};
+
 }  // namespace
 
 bool is_plain_wedge(ENTITY_LIST const& blended) {
@@ -170,12 +197,15 @@ void cut_wedge(BODY* body, ENTITY_LIST const& blended) {
   std::vector<QELposition> const corners = *wedge_of(edge);
   undersides const hanging(edge, corners);
   auto const before = hanging.count_in(body);
+  std::optional<mouths> const closed = walls_stay_closed() ? std::optional(mouths(edge, corners)) : std::nullopt;
+  std::size_t const open = closed ? closed->count_in(body) : 0;
   BODY* const wedge = make_hull(corners);
   place_like(wedge, body);
   lose_attribs<ATTRIB_BLEND>(edge);
   check_outcome(api_subtract(wedge, body));
   // The foot of a boss, with the fillet round it, would be left over the chamfer.
   if (hanging.count_in(body) > before) bl_sys_error(BL_CHAMFER_TOO_BIG);
+  if (closed && closed->count_in(body) > open) bl_sys_error(BL_BLEND_FACES_INTSECT);
 }
 
 }  // namespace qel
