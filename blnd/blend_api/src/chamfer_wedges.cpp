@@ -198,7 +198,7 @@ void cut_wedge(BODY* body, ENTITY_LIST const& blended) {
   undersides const hanging(edge, corners);
   auto const before = hanging.count_in(body);
   std::optional<mouths> const closed = walls_stay_closed() ? std::optional(mouths(edge, corners)) : std::nullopt;
-  std::size_t const open = closed ? closed->count_in(body) : 0;
+  std::size_t const open = closed ? closed->count_in(body) : 0, pieces = lumps_of(body).size();
   BODY* const wedge = make_hull(corners);
   place_like(wedge, body);
   lose_attribs<ATTRIB_BLEND>(edge);
@@ -206,6 +206,8 @@ void cut_wedge(BODY* body, ENTITY_LIST const& blended) {
   // The foot of a boss, with the fillet round it, would be left over the chamfer.
   if (hanging.count_in(body) > before) bl_sys_error(BL_CHAMFER_TOO_BIG);
   if (closed && closed->count_in(body) > open) bl_sys_error(BL_BLEND_FACES_INTSECT);
+  // What it has cut off from the rest would fall off.
+  if (closed && lumps_of(body).size() > pieces) bl_sys_error(BL_CHAMFER_TOO_BIG);
 }
 
 }  // namespace qel
