@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <tuple>
 #include <vector>
@@ -117,6 +118,30 @@ bool would_cross(EDGE const* first, EDGE const* second, double reach) {
 bool have_common_end(EDGE const* first, EDGE const* second) {
   return std::ranges::any_of(vertices_of(first),
                              [&](VERTEX const* end) { return end == second->start() || end == second->end(); });
+}
+
+// Whether two blends that do not meet at a common end would cross, and are such a pair.
+bool any_crossing_pair(ENTITY_LIST const& entities, std::function<bool(EDGE*, EDGE*)> const& is_such) {
+  std::vector<EDGE*> edges;
+  std::vector<double> reaches;
+  std::vector<QELbox> regions;
+  for (ENTITY* entity : entities) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    double const reach = edge ? reach_of_blend(edge) : 0.0;
+    if (!edge || !std::isfinite(reach)) continue;
+    edges.push_back(edge);
+    reaches.push_back(reach);
+    regions.push_back(enlarge_box(get_edge_box(edge), reach));
+  }
+  box_tree const tree(regions);
+  for (int i = 0; i < std::ssize(edges); ++i) {
+    for (int const j : tree.overlapping(regions[i])) {
+      if (j > i && !have_common_end(edges[i], edges[j]) && would_cross(edges[i], edges[j], reaches[i] + reaches[j]) &&
+          is_such(edges[i], edges[j]))
+        return true;
+    }
+  }
+  return false;
 }
 
 struct progress {
@@ -351,6 +376,62 @@ blend_maker fix_to_square_ends(blend_maker const& fix) {
   };
 }
 
+// Whether the land round a loop is as wide everywhere, as that round the bore of a tube.
+bool has_even_land(LOOP const* own) {
+  constexpr double shares[] = {0.1, 0.3, 0.5, 0.7, 0.9};
+  std::vector<double> widths;
+  for (COEDGE const* coedge : coedges_of(own)) {
+    for (double const share : shares) {
+      QELposition const point = edge_param_pos(coedge->edge(), coedge->edge()->param_range().interpolate(share));
+      double width = std::numeric_limits<double>::infinity();
+      for (COEDGE const* other : coedges_of(own->face())) {
+        if (other->loop() != own) width = std::min(width, closest_point_on_edge(other->edge(), point).distance);
+      }
+      widths.push_back(width);
+    }
+  }
+  auto const [least, most] = std::ranges::minmax(widths);
+  return most - least < QELresfit;
+}
+
+double distance_between(EDGE const* first, EDGE const* second) {
+  constexpr int steps = 8;
+  double least = std::numeric_limits<double>::infinity();
+  for (int step = 0; step <= steps; ++step) {
+    QELposition const point =
+        edge_param_pos(first, first->param_range().interpolate(static_cast<double>(step) / steps));
+    least = std::min(least, closest_point_on_edge(second, point).distance);
+  }
+  return least;
+}
+
+// Whether equal convex rounds leave each other no room on flat lands of changing width, as between a hole and the
+// outline of its plate, and nowhere else. No ball fits between such a round and the edge across, and one that rests on
+// the far side of the land would leave that where it widens.
+bool cross_on_lands(ENTITY_LIST const& entities) {
+  if (!later_networks_stay_whole() || !have_one_size(entities)) return false;
+  ENTITY_LIST rounds;
+  for (ENTITY* entity : entities) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (edge && find<ATTRIB_CONST_ROUND>(edge) && blend_edge_convexity(edge) == convex_edge_class) rounds.add(edge);
+  }
+  bool on_lands = false;
+  bool const elsewhere = any_crossing_pair(rounds, [&](EDGE* first, EDGE* second) {
+    ENTITY_LIST network;
+    find_network(first, network, entities);
+    if (network.contains(second) || !(distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second)))
+      return false;
+    return std::ranges::any_of(faces_of(first), [&](FACE* between) {
+      COEDGE const *const own = first->coedge(between), *const other = second->coedge(between);
+      if (!own || !other) return false;
+      if (!is_PLANE(between->geometry()) || own->loop() == other->loop() || has_even_land(own->loop())) return true;
+      on_lands = true;
+      return false;
+    });
+  });
+  return on_lands && !elsewhere;
+}
+
 // A network of a request that has failed as a whole, with the ways listed below.
 class one_network {
  public:
@@ -553,7 +634,13 @@ class networks_in_turn {
   static constexpr char const* title = "blends in turn";
   failed_runs tried;
 
+  // Equal rounds that have no room beside each other meet in ridges, if they can.
   run_record run_by_networks() {
+    cross_on_lands_ = cross_on_lands(request_.entities);
+    return cross_on_lands_ ? record_run([] { bl_sys_error(BL_UNFIN_SHEET); }) : run_over_each_other();
+  }
+  bool have_crossed_on_lands() const { return cross_on_lands_; }
+  run_record run_over_each_other() {
     auto const fix = [&](ENTITY_LIST const& entities) {
       one_network network(request_, entities);
       check_outcome(try_ways(ways_to_fix_a_network, network));
@@ -644,6 +731,7 @@ class networks_in_turn {
   }
 
   failed_request const& request_;
+  bool cross_on_lands_ = false;
 };
 
 constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
@@ -654,6 +742,7 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
      &networks_in_turn::run_in_ridges_with_all_stops},
     {"in ridges across both convexities", &networks_in_turn::may_cross_both_convexities,
      &networks_in_turn::run_in_ridges_across},
+    {"over the rounds of each other", &networks_in_turn::have_crossed_on_lands, &networks_in_turn::run_over_each_other},
     {"in full reverse", &networks_in_turn::may_change_convexities, &networks_in_turn::run_in_full_reverse},
 };
 
@@ -700,28 +789,16 @@ bool are_all_in_touch(ENTITY_LIST const& entities) {
 }
 
 bool has_crossing_parts(ENTITY_LIST const& entities) {
-  std::vector<EDGE*> edges;
-  std::vector<double> reaches;
-  std::vector<QELbox> regions;
-  for (ENTITY* entity : entities) {
-    EDGE* const edge = entity_cast<EDGE>(entity);
-    double const reach = edge ? reach_of_blend(edge) : 0.0;
-    if (!edge || !std::isfinite(reach)) continue;
-    edges.push_back(edge);
-    reaches.push_back(reach);
-    regions.push_back(enlarge_box(get_edge_box(edge), reach));
-  }
-  box_tree const tree(regions);
-  for (int i = 0; i < std::ssize(edges); ++i) {
-    ENTITY_LIST part;
-    for (int const j : tree.overlapping(regions[i])) {
-      if (j <= i || have_common_end(edges[i], edges[j]) || !would_cross(edges[i], edges[j], reaches[i] + reaches[j]))
-        continue;
-      if (part.empty()) find_joined_part(edges[i], part, entities);
-      if (!part.contains(edges[j])) return true;
+  EDGE const* begun = nullptr;
+  ENTITY_LIST part;
+  return any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
+    if (first != begun) {
+      begun = first;
+      part = ENTITY_LIST();
+      find_joined_part(first, part, entities);
     }
-  }
-  return false;
+    return !part.contains(second);
+  });
 }
 
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
