@@ -1085,6 +1085,14 @@ inline bool caps_may_wait_for_the_next_blend() { return version_at_least(17, 0, 
 // led to the first one.
 inline bool smooth_caps_reach_all_blend_faces() { return version_at_least(17, 0, 0); }
 
+// A face between two smooth edges may come to its end before a cap that goes on over both gets to the blend. Before,
+// the edges were carried on past each other, and the cap found no way back.
+inline bool faces_of_smooth_caps_may_close() { return version_at_least(17, 0, 0); }
+
+// A cap may come to the blend in a corner where the faces beside its edge are tangent. Before, it was taken to turn the
+// wrong way there.
+inline bool caps_may_end_where_faces_become_tangent() { return version_at_least(17, 0, 0); }
+
 // When faces are searched a second time, a cap has to start from what the first search built.
 inline bool second_searches_start_from_the_first() { return version_at_least(15, 0, 0); }
 

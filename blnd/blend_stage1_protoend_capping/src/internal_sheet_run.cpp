@@ -160,7 +160,8 @@ bool stitch_smooth_extension(BODY const* sheet, cap_active_state_list const& act
     FACE const* const own = cap_face_of(joining);
     if (!own || coed_external(joining)) continue;
     auto const twin = std::ranges::find_if(coedges, [&](COEDGE const* other) {
-      return other->face() != outer->face() && coed_external(other) && cap_face_of(other) == own;
+      return other != outer && coed_external(other) && cap_face_of(other) == own &&
+             cap_face_of(other->partner()) == cap_face_of(outer);
     });
     if (twin == coedges.end()) continue;
 

@@ -375,7 +375,15 @@ class internal_step {
       return cap_check_cvxty_violation(crossing, edge_end == at_start, second_.face, chosen_.line, chosen_.direction,
                                        swapped_, info_.end, info_.convex);
     };
-    return violates(start(own_of_first), at_start) || violates(end(own_of_first), at_end);
+    if (violates(start(own_of_first), at_start)) return true;
+    return !comes_to_blend_in_corner() && violates(end(own_of_first), at_end);
+  }
+
+  // The two faces beside the edge may come to be tangent there, and no longer tell how the cap turns.
+  bool comes_to_blend_in_corner() const {
+    face_face_int const *const on_tool = end(tool_on_first), *const on_first = end(own_of_first);
+    return on_tool && on_first && on_first->at_vertex() && on_tool->int_point == on_first->int_point &&
+           caps_may_end_where_faces_become_tangent();
   }
 
   bool may_build() const {
@@ -543,18 +551,22 @@ class internal_step {
     return cap_continue_over_smooth_edge(state_, on_second, end_point_, end_tolerance_);
   }
 
-  // When the edge has reached the prolonged smooth edge by which the boundary came onto this face.
+  // When the edge has reached the prolonged smooth edge by which the boundary came onto this face. A face that has
+  // closed short of the blend is passed over.
   cap_state_ptr back_to_previous_sheet() {
     if (!sheet_end()) return nullptr;
-    auto const borders_active_face = [&](COEDGE const* coedge) {
-      return coed_external(coedge) && cap_face_of(coedge) && info_.active_faces.lookup(cap_face_of(coedge));
+    auto const reaches = [&](auto const& is_wanted) {
+      return std::ranges::any_of(coedges_round(*sheet_end()), [&](COEDGE const* coedge) {
+        return std::ranges::any_of(
+            std::array{coedge, static_cast<COEDGE const*>(coedge->partner())},
+            [&](COEDGE const* side) { return coed_external(side) && is_wanted(cap_face_of(side)); });
+      });
     };
-    bool const reached = std::ranges::any_of(coedges_round(*sheet_end()), [&](COEDGE const* coedge) {
-      return borders_active_face(coedge) || borders_active_face(coedge->partner());
-    });
-    if (!reached) return nullptr;
-    info_.int_sheets.shift_state();
-    info_.active_faces.shift_state();
+    if (!reaches([&](FACE const* beyond) { return beyond && info_.active_faces.lookup(beyond); })) return nullptr;
+    do {
+      info_.int_sheets.shift_state();
+    } while (info_.active_faces.shift_state() &&
+             !reaches([&](FACE const* beyond) { return beyond == info_.active_faces.current(); }));
     return make_handle<int_state>(end_point_, first_.face, static_cast<FACE*>(info_.active_faces.current()), &info_,
                                   end_tolerance_, state_);
   }

@@ -74,6 +74,7 @@ bool hand_to_cap(BODY* cap, ATTRIB_FACEINT* known, FACE const* stood_for, FACE* 
 }
 
 // Whether a part of the cap lies away from the blend. That closes nothing, but fills a hole that the cap has passed.
+// One that goes on smoothly from the next part only comes to its end before it gets to the blend.
 bool fills_a_hole(BODY const* cap, cap_open_faces const& open_faces) {
   auto const borders_blend = [&](COEDGE const* side) {
     return std::ranges::any_of(std::array{side, static_cast<COEDGE const*>(side->partner())}, [&](COEDGE const* each) {
@@ -81,8 +82,11 @@ bool fills_a_hole(BODY const* cap, cap_open_faces const& open_faces) {
       return beside && open_faces.is_blend_face(beside);
     });
   };
-  return std::ranges::any_of(faces_of(cap),
-                             [&](FACE const* part) { return std::ranges::none_of(coedges_of(part), borders_blend); });
+  auto const is_smooth = [](COEDGE const* side) { return (cap_edge_convexity(side->edge()) & cvty_tangent) != 0; };
+  return std::ranges::any_of(faces_of(cap), [&](FACE const* part) {
+    std::vector<COEDGE*> const boundary = coedges_of(part);
+    return std::ranges::none_of(boundary, borders_blend) && std::ranges::none_of(boundary, is_smooth);
+  });
 }
 
 class cap_search {

@@ -6,10 +6,13 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/intersect/curve_curve.hpp"
+#include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -98,6 +101,139 @@ bool find_next_hit(FACE const* blend_face, curve const& path, cap_direction dire
            return lies_on_spring(reached, spring);
          });
 }
+
+// The coedge of the int sheet that runs out along a smooth edge between the two faces, prolonged, and back; or null.
+COEDGE* find_prolonged_edge(BODY const* sheet, FACE const* own, FACE const* beyond) {
+  for (COEDGE* coedge : coedges_of(sheet)) {
+    COEDGE* const partner = coedge->partner();
+    bool const dangles = coedge->next() == partner || coedge->previous() == partner;
+    if (dangles && !coed_external(coedge) && coed_external(partner) && cap_face_of(coedge) == own &&
+        cap_face_of(partner) == beyond)
+      return coedge;
+  }
+  return nullptr;
+}
+
+VERTEX* tip_of(COEDGE const* dangling) {
+  return vertex_at(dangling, dangling->next() == dangling->partner() ? at_end : at_start);
+}
+
+void cut_back(COEDGE const* dangling, QELposition const& tip) {
+  tip_of(dangling)->set_geometry(new APOINT(tip));
+  dangling->edge()->set_param_range(NULL_REF);
+}
+
+// The tip as a place where another edge may be joined on.
+face_face_int crossing_at_tip(COEDGE* dangling) {
+  bool const runs_out = dangling->next() == dangling->partner();
+  face_face_int crossing;
+  crossing.entering = runs_out ? dangling : dangling->partner();
+  crossing.leaving = crossing.entering->partner();
+  crossing.entering_param = edge_param_at_end(crossing.entering);
+  crossing.leaving_param = edge_param_at_start(crossing.leaving);
+  crossing.int_point = tip_of(dangling)->position();
+  return crossing;
+}
+
+// The stretch of the curve from one of its points to the next place where it passes the other.
+QELinterval stretch_between(curve const& path, cap_direction direction, QELposition const& from,
+                            QELposition const& to) {
+  double const start = path.foot_param(from), end = path.foot_param(to), period = path.param_period();
+  double length = direction == cap_forward ? end - start : start - end;
+  if (length < 0.0) length += period;
+  return direction == cap_forward ? QELinterval(start, start + length) : QELinterval(start - length, start);
+}
+
+// The cap has come onto a face over one smooth edge and is to leave it over another. Prolonged, the two may meet before
+// they get to the blend, as where the blended corner of an arm runs into a wide round of its hub. The face then closes
+// there, and from there on the faces on either side of it are tangent to each other.
+class closing_face {
+ public:
+  closing_face(int_state* state, FACE* beyond, curve const& path, cap_direction direction, QELposition const& from,
+               QELposition const& reached)
+      : state_(state), info_(*state->int_info()), beyond_(beyond), path_(path), direction_(direction), from_(from) {
+    std::vector<ENTITY*> const &faces = info_.active_faces.entries(), &sheets = info_.int_sheets.entries();
+    auto const own = std::ranges::find(faces, state->face2());
+    if (own == faces.end() || own == faces.begin()) return;
+    before_ = static_cast<FACE*>(own[-1]);
+    sheet_before_ = static_cast<BODY*>(sheets[own - faces.begin() - 1]);
+    entry_ = find_prolonged_edge(info_.active_int_sheet(), state->face2(), before_);
+    entry_before_ = find_prolonged_edge(sheet_before_, before_, state->face2());
+    if (entry_ && entry_before_ && find_corner(reached)) find_seam();
+  }
+
+  bool found() const { return seam_ != nullptr; }
+
+  // Closes the face, and goes on with the one beyond it.
+  cap_state_ptr close(FACE* following, double tolerance) {
+    for (COEDGE const* side : {entry_, entry_before_}) cut_back(side, corner_);
+    COEDGE const* const closing = join_to_entry();
+    add_seam(sheet_before_, entry_before_, before_, beyond_);
+
+    BODY* const next_sheet = make_empty_int_sheet();
+    info_.int_sheets.push_state(next_sheet, true);
+    info_.active_faces.push_state(beyond_, true);
+    COEDGE* const there =
+        cap_build_smooth_edge_extension(from_, corner_, first_face_of(next_sheet), path_, direction_, nullptr, closing);
+    record_sides(there, beyond_, state_->face2(), path_, direction_);
+    add_seam(next_sheet, there, beyond_, before_);
+    return make_handle<int_state>(from_, following, beyond_, &info_, tolerance, state_);
+  }
+
+ private:
+  bool find_corner(QELposition const& reached) {
+    EDGE const* const edge = entry_->edge();
+    curve_curve_list const hits = d3_cu_cu_int(*edge->oriented_curve(), edge->param_range(), path_,
+                                               stretch_between(path_, direction_, from_, reached));
+    if (!hits || hits->next || same_point(hits->int_point, from_) || same_point(hits->int_point, reached)) return false;
+    corner_ = hits->int_point;
+    return true;
+  }
+
+  void find_seam() {
+    QELvector const onwards = tip_of(entry_)->position() - corner_;
+    surf_surf_list const lines =
+        int_surf_surf(before_->geometry()->equation(), beyond_->geometry()->equation(), info_.box);
+    for (surf_surf_int const& line : records_of(lines)) {
+      if (!line.cur || !line.cur->test_point_tol(corner_, QELresfit)) continue;
+      seam_direction_ = dot(line.cur->point_direction(corner_), onwards) > 0.0 ? cap_forward : cap_backward;
+      if (cap_find_closestpt_on_tool(&info_, *line.cur, seam_direction_, corner_, seam_end_))
+        seam_ = line.cur->make_copy();
+      return;
+    }
+  }
+
+  COEDGE const* join_to_entry() {
+    face_face_int from = crossing_at_tip(state_->coedge()), to = crossing_at_tip(entry_);
+    surf_surf_int const line(path_.make_copy());
+    COEDGE* const closing =
+        cap_build_edge({from_, QELresabs, &from}, {corner_, QELresabs, &to}, first_face_of(info_.active_int_sheet()),
+                       &line, 0.0, direction_, info_.end, /*join_end=*/true);
+    record_sides(closing, state_->face2(), beyond_, path_, direction_);
+    closing->edge()->set_convexity(edge_cvty_tangent);
+    return closing;
+  }
+
+  void add_seam(BODY const* sheet, COEDGE* preceding, FACE* own, FACE* other) const {
+    COEDGE* const side = cap_build_smooth_edge_extension(corner_, seam_end_, first_face_of(sheet), *seam_,
+                                                         seam_direction_, preceding, nullptr);
+    record_sides(side, own, other, *seam_, seam_direction_);
+  }
+
+  int_state* state_;
+  int_cap_info& info_;
+  FACE* beyond_;
+  curve const& path_;
+  cap_direction direction_;
+  QELposition from_;
+
+  FACE* before_ = nullptr;
+  BODY* sheet_before_ = nullptr;
+  COEDGE *entry_ = nullptr, *entry_before_ = nullptr;  // Of the face itself, and of the one before.
+  QELposition corner_, seam_end_;
+  std::unique_ptr<curve> seam_;
+  cap_direction seam_direction_ = cap_forward;
+};
 
 }  // namespace
 
@@ -189,6 +325,10 @@ cap_state_ptr cap_continue_over_smooth_edge(int_state* state, face_face_int cons
   if (!path || !cap_find_closestpt_on_tool(info, *path, direction, end_point, reached)) return nullptr;
 
   FACE* const beyond = smooth->face() == state->face2() ? face_across(smooth) : smooth->face();
+  if (faces_of_smooth_caps_may_close()) {
+    closing_face closing(state, beyond, *path, direction, end_point, reached);
+    if (closing.found()) return closing.close(following->face(), end_tolerance);
+  }
   COEDGE* const here = cap_build_smooth_edge_extension(end_point, reached, first_face_of(info->active_int_sheet()),
                                                        *path, direction, state->coedge(), nullptr);
   record_sides(here, state->face2(), beyond, *path, direction);
