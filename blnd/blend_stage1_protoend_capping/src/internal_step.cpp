@@ -18,6 +18,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/smooth_edge_extension.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
@@ -375,15 +376,19 @@ class internal_step {
       return cap_check_cvxty_violation(crossing, edge_end == at_start, second_.face, chosen_.line, chosen_.direction,
                                        swapped_, info_.end, info_.convex);
     };
-    if (violates(start(own_of_first), at_start)) return true;
-    return !comes_to_blend_in_corner() && violates(end(own_of_first), at_end);
+    return (violates(start(own_of_first), at_start) &&
+            !in_cusp(start(own_of_first), start(tool_on_first), cap_ahead)) ||
+           (violates(end(own_of_first), at_end) && !in_cusp(end(own_of_first), end(tool_on_first), cap_behind));
   }
 
-  // The two faces beside the edge may come to be tangent there, and no longer tell how the cap turns.
-  bool comes_to_blend_in_corner() const {
-    face_face_int const *const on_tool = end(tool_on_first), *const on_first = end(own_of_first);
-    return on_tool && on_first && on_first->at_vertex() && on_tool->int_point == on_first->int_point &&
-           caps_may_end_where_faces_become_tangent();
+  // Whether the cap leaves the blend, or comes to it, in a corner where the two faces beside the edge are tangent. They
+  // do not tell there how the cap turns.
+  bool in_cusp(face_face_int const* on_first, face_face_int const* on_tool, cap_travel_side side) const {
+    if (!on_tool || !on_first->at_vertex() || on_tool->int_point != on_first->int_point) return false;
+    auto const [followed, t] = cap_followed(*on_first, side, chosen_.direction);
+    if (!followed->partner() || !caps_may_end_where_faces_become_tangent()) return false;
+    auto const normal = [at = t](COEDGE const* beside) { return coedge_param_norm(beside, by_sense_of(beside, at)); };
+    return parallel(normal(followed), normal(followed->partner()), QELresfit);
   }
 
   bool may_build() const {

@@ -159,7 +159,7 @@ class closing_face {
     sheet_before_ = static_cast<BODY*>(sheets[own - faces.begin() - 1]);
     entry_ = find_prolonged_edge(info_.active_int_sheet(), state->face2(), before_);
     entry_before_ = find_prolonged_edge(sheet_before_, before_, state->face2());
-    if (entry_ && entry_before_ && find_corner(reached)) find_seam();
+    if (entry_ && entry_before_ && find_corner(reached)) find_seam(reached);
   }
 
   bool found() const { return seam_ != nullptr; }
@@ -190,8 +190,9 @@ class closing_face {
     return true;
   }
 
-  void find_seam() {
-    QELvector const onwards = tip_of(entry_)->position() - corner_;
+  // It runs on between the two edges.
+  void find_seam(QELposition const& reached) {
+    QELvector const onwards = normalise(tip_of(entry_)->position() - corner_) + normalise(reached - corner_);
     surf_surf_list const lines =
         int_surf_surf(before_->geometry()->equation(), beyond_->geometry()->equation(), info_.box);
     for (surf_surf_int const& line : records_of(lines)) {
