@@ -38,6 +38,10 @@ class networks_kept_whole : public counted_scope<networks_kept_whole> {};
 // While one of these lives, no round is made in two halves.
 class rounds_kept_whole : public counted_scope<rounds_kept_whole> {};
 
+// While one of these lives, the rounds that go first at the corner with the most room are made in halves, though some
+// order of whole ones suits all corners.
+class rounds_always_halved : public counted_scope<rounds_always_halved> {};
+
 // While one of these lives, the blends are listed from the last to the first. The convexity that goes first is still
 // that of the usual list.
 class blends_listed_backwards : public counted_scope<blends_listed_backwards> {};

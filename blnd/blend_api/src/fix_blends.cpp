@@ -96,6 +96,12 @@ void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
     networks_kept_whole const together;
     if (fix().result.ok()) return;
   }
+  // A fillet that another corner wants later may have come to one that had to go first, on a round at which both end.
+  // Of halves, those at that round can be made together.
+  if (convexities_keep_their_order() && !made.rounds_halved && made.code() == BL_CAP_COMPLEX && allowance.left()) {
+    rounds_always_halved const halved;
+    if (fix().result.ok()) return;
+  }
   if (!made.corners_kept_whole || !allowance.left()) check_outcome(made.result);
   all_corners_parted const apart;
   {

@@ -1001,7 +1001,8 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       auto const is_torn = [](corner_order const& order) { return have_common(order.first, order.later); };
       bool const torn = parted && std::ranges::any_of(orders, is_torn);
       bool const may_halve = !rounds_kept_whole::any();
-      bool const goes_round = ahead.empty() || (torn && may_halve);
+      bool const is_first_pass = !earlier.parted_within && earlier.first_halves.empty();
+      bool const goes_round = ahead.empty() || (torn && may_halve) || (rounds_always_halved::any() && is_first_pass);
       if ((parted || all_corners_parted::any()) && !networks_kept_whole::any() && goes_round &&
           have_common(all.first, all.later)) {
         ENTITY_LIST begun = may_halve ? halves_to_break_circle(corners, halves) : ENTITY_LIST();
