@@ -502,6 +502,26 @@ bool are_crossing_fillets(ENTITY_LIST const& group) {
   return std::ranges::all_of(group, is_fillet) && (has_crossing_parts(group) || meet_in_plain_mitres(group));
 }
 
+// Whether two are carried over one blend of the first group, and come near to each other there, though the ball of one
+// at least has room beside its own edge.
+bool come_near_on_first_blend(ENTITY_LIST const& group) {
+  std::vector<EDGE*> own, tails;
+  for (ENTITY* entity : group) {
+    if (is_EDGE(entity) && find_ffblend_attrib(entity))
+      (has_mark(entity, carried_over) ? tails : own).push_back(static_cast<EDGE*>(entity));
+  }
+  auto const region_of = [](EDGE* edge) {
+    return enlarge_box(get_edge_box(edge), find_ffblend_attrib(edge)->blend_size(/*at_start=*/true));
+  };
+  auto const are_near = [&](EDGE* one, EDGE* other) {
+    return std::ranges::any_of(faces_of(one), [&](FACE const* face) { return other->coedge(face) != nullptr; }) &&
+           (region_of(one) && region_of(other));
+  };
+  return std::ranges::any_of(own, has_room_on_its_faces) && std::ranges::any_of(tails, [&](EDGE* one) {
+           return std::ranges::any_of(tails, [&](EDGE* other) { return one != other && are_near(one, other); });
+         });
+}
+
 // Where its blends fail together, a group is made in parts. Those of the last group may cross, where the first has left
 // no face between them.
 void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies = nullptr) {
@@ -514,7 +534,8 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   auto const divide_part = [&](BODY const*, ENTITY_LIST const& part) { fix_with_parts(part, stage); };
   // Of fillets that only touch, the first would move the wall at which the second ends. So would it where they cross
   // only beside the end of the face between them, which the first group has rounded.
-  bool const have_met = together.code() == BL_MITRE_AWRY || together.code() == BL_BLEND_FACES_INTSECT;
+  bool const have_met = together.code() == BL_MITRE_AWRY || together.code() == BL_BLEND_FACES_INTSECT ||
+                        (together.code() == BL_UNFIN_SHEET && come_near_on_first_blend(group));
   if (body_for_copies && have_met && allowance.left() && has_separate_parts(group) &&
       record_run([&] { fix_parts_on_copies(body_for_copies, group, divide_part); }).result.ok())
     return;
