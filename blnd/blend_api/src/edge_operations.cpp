@@ -8,6 +8,7 @@
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -37,17 +38,20 @@ namespace {
 // What is known of a run that makes one network after the other.
 struct in_turn_notes {
   bool networks_may_be_used_up = false;
+  bool edges_may_be_replaced = false;      // By those that an earlier network leaves in their place.
   bool networks_keep_their_order = false;  // Else the body says which comes after the first.
   bool several_networks = false;
   bool more_than_two_networks = false;
   bool has_used_up_a_network = false;
+  bool has_broken_a_network = false;  // Or used it up.
 };
 
 // Edges whose blends are to be joined. An earlier network that has taken away a corner of them, or a piece from the
 // middle of one, has left an edge in its place that nobody listed. One that merely touches an edge has only divided it.
 class awaited_network {
  public:
-  explicit awaited_network(ENTITY_LIST const& graph) : pieces_(new LOP_PROTECTED_LIST) {
+  awaited_network(ENTITY_LIST const& graph, bool edges_may_be_replaced) : pieces_(new LOP_PROTECTED_LIST) {
+    if (edges_may_be_replaced) replaced_.emplace(graph);
     ENTITY_LIST ends;
     for (ENTITY* entity : graph) {
       auto const* const edge = entity_cast<EDGE>(entity);
@@ -69,6 +73,18 @@ class awaited_network {
   void begin() { is_begun_ = true; }
   bool is_used_up() const { return !is_begun_ && pieces_->list().empty(); }
 
+  // Those that the last fix has left in place of some of these. They belong to the network from now on.
+  ENTITY_LIST take_replaced_edges() {
+    ENTITY_LIST found;
+    if (!replaced_ || is_begun_) return found;
+    bool const is_whole = !is_broken() && !is_used_up();
+    if (!is_whole) found = replaced_->find();
+    if (!is_whole && found.empty()) return found;
+    pieces_->add_ent(found);
+    *this = awaited_network(ENTITY_LIST(pieces_->list()), true);
+    return found;
+  }
+
  private:
   // Up to a constant.
   int count_gaps() const {
@@ -82,6 +98,7 @@ class awaited_network {
   }
 
   scoped_entity<LOP_PROTECTED_LIST> pieces_;
+  std::optional<replaced_edges> replaced_;
   bool is_begun_ = false;
   int edge_count_ = 0;
   int gap_count_ = 0;
@@ -139,7 +156,7 @@ class blend_request {
   }
 
   // The graph to fix next. A fix that succeeds and leaves its mark would otherwise be repeated for ever.
-  ENTITY_LIST begin_graph_of(ENTITY* start) {
+  ENTITY_LIST begin_graph_of(ENTITY* start, in_turn_notes& notes) {
     if (starts_.contains(start)) bl_sys_error(BL_UNFIN_SHEET, start);
     starts_.add(start);
     ENTITY_LIST graph = graph_of(start);
@@ -150,7 +167,8 @@ class blend_request {
     auto const network =
         std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
     if (network == networks_.end()) return graph;
-    if (network->is_broken()) bl_sys_error(BL_BLEND_TOO_BIG, start);
+    notes.has_broken_a_network = network->is_broken();
+    if (notes.has_broken_a_network) bl_sys_error(BL_BLEND_TOO_BIG, start);
     network->begin();
     return graph;
   }
@@ -158,15 +176,22 @@ class blend_request {
   // Where an earlier network has taken away all edges of a later one, what it has left there would stay sharp.
   void check_that_all_were_begun(in_turn_notes& notes) const {
     if (notes.networks_may_be_used_up || std::ranges::none_of(networks_, &awaited_network::is_used_up)) return;
-    notes.has_used_up_a_network = true;
+    notes.has_used_up_a_network = notes.has_broken_a_network = true;
     bl_sys_error(BL_BLEND_TOO_BIG);
   }
 
-  void await_networks_beside(ENTITY_LIST const& handled) {
+  void await_networks_beside(ENTITY_LIST const& handled, in_turn_notes const& notes) {
     if (!later_networks_stay_whole()) return;
     for (ENTITY_LIST const& graph : graphs()) {
-      if (!handled.contains(graph.first())) networks_.emplace_back(graph);
+      if (!handled.contains(graph.first())) networks_.emplace_back(graph, notes.edges_may_be_replaced);
     }
+  }
+
+  ENTITY_LIST take_replaced_edges() {
+    ENTITY_LIST found;
+    for (awaited_network& each : networks_) found.add(each.take_replaced_edges());
+    members_->add_ent(found);
+    return found;
   }
 
  private:
@@ -343,16 +368,18 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   }
   auto const make = [&] {
     while (start) {
-      ENTITY_LIST const graph = request.begin_graph_of(start);
+      ENTITY_LIST const graph = request.begin_graph_of(start, notes);
       notes.several_networks = notes.several_networks || !handled.empty() || first_unhandled_edge(request, graph);
       handled.add(start);
       handled.add(graph);
       chamfer_graph(graph, left_range, right_range);
+      // A chamfer is measured on the faces of its own edge.
+      if (notes.edges_may_be_replaced && !request.take_replaced_edges().empty()) bl_sys_error(BL_BLEND_TOO_BIG);
       start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
     }
     request.check_that_all_were_begun(notes);
   };
-  if (graphs.size() > 1) request.await_networks_beside(handled);
+  if (graphs.size() > 1) request.await_networks_beside(handled, notes);
   if (start) hold_together(edges_beside(handled, edges), chamfer_sizes::either, graphs.size() > 1, make);
 }
 
@@ -386,12 +413,13 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   if (together.contains(start)) start = next();
   auto const make = [&] {
     for (; start; start = next()) {
-      ENTITY_LIST const graph = request.begin_graph_of(start);
+      ENTITY_LIST const graph = request.begin_graph_of(start, notes);
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
+      if (notes.edges_may_be_replaced) check_outcome(api_set_const_rounds(request.take_replaced_edges(), radius));
     }
     request.check_that_all_were_begun(notes);
   };
-  if (several) request.await_networks_beside(together);
+  if (several) request.await_networks_beside(together, notes);
   if (start) hold_together(edges_beside(together, sharp), chamfer_sizes::from_edge, several, make);
   return {};
 }
@@ -410,6 +438,11 @@ class edge_call {
 
   run_record run_as_listed() {
     return run_exactly([&] { return run_in_turn(edges_); });
+  }
+
+  bool has_broken_networks() const { return has_broken_networks_; }
+  run_record run_along_replaced_edges() {
+    return run_exactly([&] { return run_in_turn(edges_, {.edges_may_be_replaced = true}); });
   }
 
   bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
@@ -438,7 +471,8 @@ class edge_call {
 
   bool has_used_up_networks() const { return !order_that_uses_some_up_.empty(); }
   run_record run_with_networks_used_up() {
-    return run_in_turn(ENTITY_LIST(order_that_uses_some_up_), {.networks_may_be_used_up = true});
+    return run_in_turn(ENTITY_LIST(order_that_uses_some_up_),
+                       {.networks_may_be_used_up = true, .edges_may_be_replaced = true});
   }
 
   bool has_failed_in_both_orders() const { return rest_.has_value(); }
@@ -497,6 +531,7 @@ class edge_call {
     run_record made = record_run([&] { return make_in_turn_(edges, notes); });
     made.several_networks = notes.several_networks;
     more_than_two_networks_ = notes.more_than_two_networks;
+    has_broken_networks_ = notes.has_broken_a_network;
     if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
   }
@@ -507,11 +542,13 @@ class edge_call {
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
   bool more_than_two_networks_ = false;
+  bool has_broken_networks_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
 constexpr way<edge_call> ways_to_round[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"along replaced edges", &edge_call::has_broken_networks, &edge_call::run_along_replaced_edges},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
