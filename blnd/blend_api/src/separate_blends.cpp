@@ -4,12 +4,14 @@
 #include <optional>
 #include <vector>
 
+#include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -121,7 +123,10 @@ void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, bl
     if (code != BOOL_INCONSISTENT_RELATIONS && code != BOOL_INVALID_RESULT) return check_outcome(made);
     fix_crossing_blends(body, alike, are_convex, blend_first);
   };
+  std::vector<awaited_entity> later;
+  for (ENTITY* entity : concave->list()) later.emplace_back(entity);
   blend_all(convex->list(), true);
+  if (std::ranges::any_of(later, &awaited_entity::is_used_up)) bl_sys_error(BL_UNFIN_SHEET);
   blend_all(concave->list(), false);
 }
 
