@@ -73,12 +73,13 @@ class awaited_network {
   void begin() { is_begun_ = true; }
   bool is_used_up() const { return !is_begun_ && pieces_->list().empty(); }
 
-  // Those that the last fix has left in place of some of these. They belong to the network from now on.
-  ENTITY_LIST take_replaced_edges() {
+  // Those that the last fix, of blends of that convexity, has left in place of some of these. They belong to the
+  // network from now on.
+  ENTITY_LIST take_replaced_edges(edge_convexity_class earlier) {
     ENTITY_LIST found;
     if (!replaced_ || is_begun_) return found;
     bool const is_whole = !is_broken() && !is_used_up();
-    if (!is_whole) found = replaced_->find();
+    if (!is_whole) found = replaced_->find(earlier);
     if (!is_whole && found.empty()) return found;
     pieces_->add_ent(found);
     *this = awaited_network(ENTITY_LIST(pieces_->list()), true);
@@ -187,9 +188,9 @@ class blend_request {
     }
   }
 
-  ENTITY_LIST take_replaced_edges() {
+  ENTITY_LIST take_replaced_edges(edge_convexity_class earlier) {
     ENTITY_LIST found;
-    for (awaited_network& each : networks_) found.add(each.take_replaced_edges());
+    for (awaited_network& each : networks_) found.add(each.take_replaced_edges(earlier));
     members_->add_ent(found);
     return found;
   }
@@ -372,9 +373,10 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
       notes.several_networks = notes.several_networks || !handled.empty() || first_unhandled_edge(request, graph);
       handled.add(start);
       handled.add(graph);
+      edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       chamfer_graph(graph, left_range, right_range);
       // A chamfer is measured on the faces of its own edge.
-      if (notes.edges_may_be_replaced && !request.take_replaced_edges().empty()) bl_sys_error(BL_BLEND_TOO_BIG);
+      if (notes.edges_may_be_replaced && !request.take_replaced_edges(kind).empty()) bl_sys_error(BL_BLEND_TOO_BIG);
       start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
     }
     request.check_that_all_were_begun(notes);
@@ -414,8 +416,9 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   auto const make = [&] {
     for (; start; start = next()) {
       ENTITY_LIST const graph = request.begin_graph_of(start, notes);
+      edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
-      if (notes.edges_may_be_replaced) check_outcome(api_set_const_rounds(request.take_replaced_edges(), radius));
+      if (notes.edges_may_be_replaced) check_outcome(api_set_const_rounds(request.take_replaced_edges(kind), radius));
     }
     request.check_that_all_were_begun(notes);
   };

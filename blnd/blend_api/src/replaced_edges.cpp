@@ -2,40 +2,50 @@
 
 #include <algorithm>
 
+#include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/ranges.hpp"
-#include "kernel/model/topology.hpp"
 
 namespace qel {
 
-namespace {
-
-bool is_concave(EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; }
-
-}  // namespace
-
-replaced_edges::replaced_edges(ENTITY_LIST const& blended) : beside_(new LOP_PROTECTED_LIST) {
-  ENTITY_LIST faces;
+edge_convexity_class common_convexity(ENTITY_LIST const& blended) {
+  edge_convexity_class common = smooth_edge_class;
   for (ENTITY const* entity : blended) {
     if (!is_EDGE(entity)) continue;
-    faces.add(faces_of(entity));
-    all_concave_ = all_concave_ && is_concave(static_cast<EDGE const*>(entity));
+    edge_convexity_class const kind = blend_edge_convexity(static_cast<EDGE const*>(entity));
+    if (common == smooth_edge_class) common = kind;
+    if (kind != common) return other_edge_class;
   }
-  beside_->add_ent(faces);
-  for (ENTITY const* face : faces) {
-    for (EDGE const* side : edges_of(face)) known_.add(faces_of(side));
+  return common;
+}
+
+replaced_edges::replaced_edges(ENTITY_LIST const& blended)
+    : beside_convex_(new LOP_PROTECTED_LIST), beside_concave_(new LOP_PROTECTED_LIST) {
+  if (!meet_in_pairs(blended)) return;
+  ENTITY_LIST convex, concave;
+  for (EDGE* edge : blended.array<EDGE>())
+    (blend_edge_convexity(edge) == convex_edge_class ? convex : concave).add(faces_of(edge));
+  beside_convex_->add_ent(convex);
+  beside_concave_->add_ent(concave);
+  for (ENTITY_LIST const* faces : {&convex, &concave}) {
+    for (ENTITY const* face : *faces) {
+      for (EDGE const* side : edges_of(face)) known_.add(faces_of(side));
+    }
   }
 }
 
-ENTITY_LIST replaced_edges::find() const {
+ENTITY_LIST replaced_edges::find(edge_convexity_class earlier) const {
   ENTITY_LIST found;
-  if (!all_concave_) return found;
-  ENTITY_LIST const& beside = beside_->list();
-  auto const is_new = [&](FACE const* face) { return !known_.contains(face) && !beside.contains(face); };
+  if (earlier != convex_edge_class && earlier != concave_edge_class) return found;
+  edge_convexity_class const kind = earlier == convex_edge_class ? concave_edge_class : convex_edge_class;
+  ENTITY_LIST const& beside = (kind == convex_edge_class ? beside_convex_ : beside_concave_)->list();
+  auto const is_new = [&](FACE const* face) {
+    return !known_.contains(face) && !beside_convex_->list().contains(face) && !beside_concave_->list().contains(face);
+  };
   for (ENTITY const* face : beside) {
     for (EDGE* edge : edges_of(face)) {
-      if (std::ranges::any_of(faces_of(edge), is_new) && is_concave(edge) && !blended(edge)) found.add(edge);
+      if (std::ranges::any_of(faces_of(edge), is_new) && blend_edge_convexity(edge) == kind && !blended(edge))
+        found.add(edge);
     }
   }
   return found;

@@ -1,26 +1,31 @@
-// Edges that an earlier blend leaves where it uses up those of a later one.
+// Edges that an earlier blend leaves where it uses up those of a later one of the other convexity.
 //
 // As on a hub with an arm, whose rim is rounded down to below the arm's top. That met the hub's wall along the edge
-// that was to be filled next, and now meets the round along another one, which the fillet can have instead.
+// that was to be filled next, and now meets the round along another one, which the fillet can have instead. Or a boss
+// stands near the rim of its plate, and its fillet comes out past that: the rim's round can have the edge there.
 #pragma once
 
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/collection.hpp"
 
 namespace qel {
+
+// That of all edges of the list, or `other_edge_class` if they differ.
+edge_convexity_class common_convexity(ENTITY_LIST const& blended);
 
 class replaced_edges {
  public:
   // While these edges are there.
   explicit replaced_edges(ENTITY_LIST const& blended);
 
-  // The concave edges without a blend that now part the faces that were beside them from new ones. None if any of the
-  // old ones was convex: a convex blend leaves such edges wherever it ends, too.
-  ENTITY_LIST find() const;
+  // The edges that part the faces that were beside them from new ones, have their convexity and no blend yet. None
+  // unless the earlier blends had the other convexity: those of the same leave such edges wherever they end. Nor where
+  // more than two of these blends met, since nothing tells how they would do that now.
+  ENTITY_LIST find(edge_convexity_class earlier) const;
 
  private:
-  scoped_entity<LOP_PROTECTED_LIST> beside_;
+  scoped_entity<LOP_PROTECTED_LIST> beside_convex_, beside_concave_;
   ENTITY_LIST known_;  // These faces, and those around them.
-  bool all_concave_ = true;
 };
 
 }  // namespace qel
