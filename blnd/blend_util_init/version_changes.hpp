@@ -90,6 +90,10 @@ inline bool mitres_beside_narrow_faces_may_be_made_in_turn() { return version_at
 // that is higher than the hole between two goes on over that. Before, each could end there, and leave a ridge or a gap.
 inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); }
 
+// Where a fillet comes after one upright round of its wall and before the other, the round of the rim between those is
+// made apart. Before, the blends were refused, or the rim's went round the first upright.
+inline bool rims_may_join_opposed_corners() { return version_at_least(17, 0, 0); }
+
 // Where all faces are tangent at a vertex, or a wall touches the blended one, blends run out. Before, they met there.
 inline bool blends_may_run_out_together() { return version_at_least(17, 0, 0); }
 

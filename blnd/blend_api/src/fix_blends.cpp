@@ -20,6 +20,7 @@
 #include "blnd/blend_api/src/near_end_walls.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
+#include "blnd/blend_api/src/opposed_corners.hpp"
 #include "blnd/blend_api/src/passed_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/ridged_corners.hpp"
@@ -715,6 +716,15 @@ class marked_blends {
     return attempt([&] { blend_sequences_apart(body_, entities_, fix_part); });
   }
 
+  // No order serves all four. Otherwise the blends would be refused, or the rim's would go round the first upright.
+  bool go_round_a_wall() const {
+    return may_reshape_ && rims_may_join_opposed_corners() && have_opposed_corners(entities_) && is_solid_body(body_);
+  }
+  run_record run_opposed_corners_apart() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_opposed_corners_apart(body_, entities_, fix_part); });
+  }
+
   // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
   bool go_round_holes() const {
     auto const is_rim = [](ENTITY const* entity) {
@@ -896,6 +906,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
+    {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
