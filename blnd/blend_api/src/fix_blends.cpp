@@ -17,6 +17,7 @@
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
+#include "blnd/blend_api/src/floor_ends.hpp"
 #include "blnd/blend_api/src/near_end_walls.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
@@ -725,6 +726,16 @@ class marked_blends {
     return attempt([&] { blend_opposed_corners_apart(body_, entities_, fix_part); });
   }
 
+  // Otherwise the ball would come to rest on the end of the floor, or the fillet would have no cap there.
+  bool come_round_past_their_floor() const {
+    return may_reshape_ && fillets_pass_the_end_of_their_floor() && leave_floor_at_ridges(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_on_longer_floors() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_on_longer_floors(body_, entities_, fix_part); });
+  }
+
   // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
   bool go_round_holes() const {
     auto const is_rim = [](ENTITY const* entity) {
@@ -907,6 +918,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
+    {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},

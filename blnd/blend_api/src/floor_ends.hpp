@@ -1,0 +1,17 @@
+// Fillets that come round an upright round at the end of their floor.
+//
+// Where the rounds of a wall's rim and of its upright edge reach below the middle of the wall, the fillet at its foot
+// rolls along the ridge between them. Its ball may have left the floor before it comes to the upright round, and then
+// no part of that fillet touches both. So it is made on a copy whose floor goes on, and ends where that of the body
+// does.
+#pragma once
+
+#include "blnd/blend_api/src/crossing_blends.hpp"
+
+namespace qel {
+
+// Whether some do. All three are rounds of one radius, and the wall, its end and the floor meet at right angles.
+bool leave_floor_at_ridges(ENTITY_LIST const& blended);
+void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
+
+}  // namespace qel
