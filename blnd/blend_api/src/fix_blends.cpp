@@ -728,7 +728,11 @@ class marked_blends {
 
   // Otherwise the ball would come to rest on the end of the floor, or the fillet would have no cap there.
   bool come_round_past_their_floor() const {
-    return may_reshape_ && fillets_pass_the_end_of_their_floor() && leave_floor_at_ridges(entities_) &&
+    return may_reshape_ && fillets_pass_the_end_of_their_floor() && pass_the_end_of_their_floor(entities_) &&
+           is_solid_body(body_);
+  }
+  bool go_round_on_their_floor() const {
+    return may_reshape_ && fillets_pass_the_end_of_their_floor() && go_round_wall_on_floor(entities_) &&
            is_solid_body(body_);
   }
   run_record run_on_longer_floors() {
@@ -954,6 +958,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"sequence by sequence", &marked_blends::have_missed_mitres, &marked_blends::run_sequences_in_turn},
     {"with mitres in round corners", &marked_blends::outgrow_the_land_in_corners,
      &marked_blends::run_with_sharp_corners},
+    {"on longer floors", &marked_blends::go_round_on_their_floor, &marked_blends::run_on_longer_floors},
     {"past holes, in ridges", &marked_blends::go_round_holes, &marked_blends::run_networks_apart},
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},

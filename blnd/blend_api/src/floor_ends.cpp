@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "blnd/blend_api/graph_queries.hpp"
@@ -11,6 +12,7 @@
 #include "blnd/blend_api/src/opposed_corners.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -74,15 +76,16 @@ std::optional<floor_end> floor_end_at(EDGE const* upright, blend_end bottom, dou
   return floor_end{corner->position(), up, onwards, into_wall, above->length(), below->length(), radius};
 }
 
-std::vector<floor_end> floor_ends_of(ENTITY_LIST const& blended) {
+std::vector<floor_end> floor_ends_of(ENTITY_LIST const& blended, bool only_past_ends) {
   std::vector<floor_end> found;
   for (ENTITY const* entity : blended) {
     auto const* const edge = entity_cast<EDGE>(entity);
     ATTRIB_CONST_ROUND const* const round = edge ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
     if (!round || edge->start() == edge->end()) continue;
     // The ball leaves the ridge as far before the end of the floor as twice the height of the wall is more than three
-    // radii.
-    if (3.0 * round->radius() <= 2.0 * distance(edge->start_pos(), edge->end_pos())) continue;
+    // radii. Higher than the wall, it would not touch the upright round.
+    double const height = distance(edge->start_pos(), edge->end_pos()), radius = round->radius();
+    if ((only_past_ends && 3.0 * radius <= 2.0 * height) || radius > height + QELresabs) continue;
     for (blend_end const bottom : {at_start, at_end}) {
       if (auto const end = floor_end_at(edge, bottom, round->radius(), blended)) found.push_back(*end);
     }
@@ -108,15 +111,22 @@ BODY* make_block_beyond(floor_end const& end, double low, double high, double in
 
 void carry_on(double radius, EDGE* next) { set_const_rounds({next}, radius / scale_from_space(next)); }
 
-// The wall now has a foot at its end, too.
+// The wall then has a foot at its end, too. Raises BL_UNFIN_SHEET if another blend comes that way.
 void lengthen_floor(floor_end const& end, BODY* copy) {
-  double const reach = 2.0 * end.radius;
+  double const reach = 2.0 * end.radius, depth = 0.1 * end.radius;
+  std::vector<std::pair<EDGE const*, double>> marked;
+  for (EDGE const* edge : edges_of(copy)) {
+    if (find<ATTRIB_BLEND>(edge)) marked.emplace_back(edge, edge->length());
+  }
   BODY* const floor =
-      make_block_beyond(end, -end.radius, 0.0, std::min(end.thickness, reach), std::min(end.breadth, reach), copy);
+      make_block_beyond(end, -depth, 0.0, std::min(end.thickness, reach), std::min(end.breadth, reach), copy);
   check_outcome(api_unite(floor, copy));
+  for (auto const& [edge, length] : marked) {
+    if (edge->is_lost() || std::fabs(edge->length() - length) > QELresabs) bl_sys_error(BL_UNFIN_SHEET);
+  }
   for (EDGE* edge : edges_of(copy)) {
     bool const starts_here = same_point(edge->start_pos(), end.corner) || same_point(edge->end_pos(), end.corner);
-    if (starts_here && !find<ATTRIB_CONST_ROUND>(edge) && blend_edge_convexity(edge) == concave_edge_class)
+    if (starts_here && !find<ATTRIB_BLEND>(edge) && blend_edge_convexity(edge) == concave_edge_class)
       carry_on(end.radius, edge);
   }
 }
@@ -151,20 +161,29 @@ void blend_fillets_last(BODY* copy, ENTITY_LIST const& marked, fix_all const& bl
   blend(copy, in_fixing_order(copy, feet));
 }
 
-}  // namespace
-
-bool leave_floor_at_ridges(ENTITY_LIST const& blended) {
-  auto const goes_first = [&](ENTITY* entity) {
+// Whether one comes before an upright round that it meets.
+bool is_any_fillet_first(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(blended, [&](ENTITY* entity) {
     auto const* const edge = entity_cast<EDGE>(entity);
     return edge && blend_edge_convexity(edge) == concave_edge_class &&
            std::ranges::any_of(vertices_of(edge),
                                [&](VERTEX const* end) { return goes_before_upright(edge, end, blended); });
-  };
-  return !floor_ends_of(blended).empty() && std::ranges::none_of(blended, goes_first);
+  });
+}
+
+}  // namespace
+
+bool pass_the_end_of_their_floor(ENTITY_LIST const& blended) {
+  return !floor_ends_of(blended, /*only_past_ends=*/true).empty() && !is_any_fillet_first(blended);
+}
+
+bool go_round_wall_on_floor(ENTITY_LIST const& blended) {
+  constexpr int sides = 4;
+  return blended.iteration_count() == sides && floor_ends_of(blended, /*only_past_ends=*/false).size() == 2;
 }
 
 void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
-  std::vector<floor_end> const ends = floor_ends_of(blended);
+  std::vector<floor_end> const ends = floor_ends_of(blended, /*only_past_ends=*/false);
   auto const lengthen = [&](BODY* copy) {
     for (floor_end const& end : ends) lengthen_floor(end, copy);
   };

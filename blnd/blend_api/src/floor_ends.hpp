@@ -11,7 +11,10 @@
 namespace qel {
 
 // Whether some do. All three are rounds of one radius, and the wall, its end and the floor meet at right angles.
-bool leave_floor_at_ridges(ENTITY_LIST const& blended);
+bool pass_the_end_of_their_floor(ENTITY_LIST const& blended);
+// Whether the blends go right round a wall both of whose ends are like that. Its uprights may be so near that their
+// rounds touch, though the ball comes round in time. The fillet then needs a longer floor to come last.
+bool go_round_wall_on_floor(ENTITY_LIST const& blended);
 void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
 
 }  // namespace qel
