@@ -692,6 +692,16 @@ void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   if (!end_before_earlier_blends(body, edges) || !record_run(fix).result.ok()) check_outcome(made.result);
 }
 
+// Whether the ball of a fillet has no room on one of its faces, as that goes over into another fillet.
+bool ends_in_earlier_fillet(BODY const* body, ENTITY const* entity) {
+  EDGE const* const edge = entity_cast<EDGE>(entity);
+  if (!edge || has_mark(edge, carried_over)) return false;
+  auto const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
+  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           return point_in_body((*contacts)[side], body) == point_inside;
+         });
+}
+
 // Blends that have no common curve at the end of a wall may fail together. The end of the first then closes the others.
 // And the ball of a fillet that is to go on round the end of one of the first blends may leave the floor there too
 // soon.
@@ -711,7 +721,12 @@ void make_the_rest_past_walls(ENTITY* body, int& stage) {
     fix_blends(edges, stage);
   };
   auto const carry_floors_on = [&] {
-    blend_past_ends_of_floors(entity_cast<BODY>(body), marked_edges(body, to_be_made), fix);
+    auto* const solid = static_cast<BODY*>(body);
+    ENTITY_LIST const rest = marked_edges(solid, to_be_made);
+    // An earlier fillet along the floor would not go on with that.
+    if (std::ranges::any_of(rest, [&](ENTITY const* each) { return ends_in_earlier_fillet(solid, each); }))
+      bl_sys_error(BL_UNFIN_SHEET);
+    blend_past_ends_of_floors(solid, rest, fix);
   };
   bool const may_reshape = convexities_keep_their_order() && is_BODY(body) && allowance.left();
   if (!may_reshape || !record_run(carry_floors_on).result.ok()) check_outcome(together.result);
