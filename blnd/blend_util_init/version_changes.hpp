@@ -20,10 +20,6 @@ inline bool chamfers_start_with_the_most_urgent_network() { return version_at_le
 // When edges cannot be blended in the order in which they are listed, they are tried in the opposite order.
 inline bool failed_blends_are_tried_in_another_order() { return version_at_least(11, 0, 0); }
 
-// Networks are made in the order in which they lie in the body before the first one. Before, the body was asked again
-// after each, and a wide blend could change that.
-inline bool networks_keep_the_order_of_the_body() { return version_at_least(17, 0, 0); }
-
 // Only edges of several networks are tried in the opposite order.
 inline bool only_several_networks_have_another_order() { return version_at_least(15, 0, 0); }
 

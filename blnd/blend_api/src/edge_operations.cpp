@@ -106,15 +106,6 @@ class awaited_network {
   ENTITY_LIST corners_;
 };
 
-bool is_to_be_blended(EDGE const* edge) {
-  ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
-  if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
-  if (!is_ATTRIB_CONST_ROUND(blend) || !blend->is_zero()) return true;
-  ENTITY_LIST graph;
-  find_blend_graph(blend->owner(), graph);
-  return graph.iteration_count() != 1;
-}
-
 // The edges and vertices that a call is to blend. It follows them through the fixes, so that the piece of an edge that
 // an earlier blend cut through is not forgotten.
 class blend_request {
@@ -149,26 +140,8 @@ class blend_request {
     return graph;
   }
 
-  // A wide blend may change the order of the faces and edges in the body, and so which network would come next.
-  void keep_order_of_body() {
-    if (!networks_keep_the_order_of_the_body()) return;
-    auto const count = std::ranges::count_if(entities(), is_EDGE);
-    for (ENTITY const* body : bodies_) {
-      std::ignore = repeated_face_search().first_where(body, [&](FACE const* face) {
-        for (EDGE* edge : edges_of(face)) {
-          if (entities().contains(edge)) order_.add(edge);
-        }
-        return order_.count() == count;
-      });
-    }
-  }
-
   EDGE* next_marked_edge() {
     if (limit() && !any_still_marked()) return nullptr;
-    for (; next_in_order_ < order_.count(); ++next_in_order_) {
-      auto* const edge = static_cast<EDGE*>(order_[next_in_order_]);
-      if (entities().contains(edge) && is_to_be_blended(edge)) return edge;
-    }
     for (ENTITY const* body : bodies_) {
       if (EDGE* edge = next_edge_of_unfinished_face(body)) return edge;
       if (EDGE* edge = get_next_edge_for_blend(body, limit())) return edge;
@@ -250,8 +223,6 @@ class blend_request {
   }
 
   scoped_entity<LOP_PROTECTED_LIST> members_;
-  ENTITY_LIST order_;
-  int next_in_order_ = 0;
   ENTITY_LIST finished_faces_;
   repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;
@@ -437,7 +408,6 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   notes.several_networks = several;
   std::vector<ENTITY_LIST> const graphs = several ? request.graphs() : std::vector<ENTITY_LIST>();
   notes.more_than_two_networks = graphs.size() > 2;
-  if (several) request.keep_order_of_body();
   ENTITY_LIST const together = fix_distant_networks(graphs);
   auto const next = [&] {
     return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
@@ -637,8 +607,15 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
 }
 
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {
-  return first_edge_where(
-      body, [&](EDGE const* edge) { return (!edges || edges->contains(edge)) && is_to_be_blended(edge); });
+  return first_edge_where(body, [&](EDGE const* edge) {
+    if (edges && !edges->contains(edge)) return false;
+    ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
+    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
+    if (!is_ATTRIB_CONST_ROUND(blend) || !blend->is_zero()) return true;
+    ENTITY_LIST graph;
+    find_blend_graph(blend->owner(), graph);
+    return graph.iteration_count() != 1;
+  });
 }
 
 bool is_tvk_chamfer_graph(ENTITY_LIST const& graph) {
