@@ -211,7 +211,8 @@ inline bool smoothness_is_looser_at_tolerant_vertices() { return version_at_leas
 // With `bl_tolerant_hot` 1, a sequence runs on through tolerant edges that are nearly tangent.
 inline bool smoothness_may_be_looser_between_tolerant_edges() { return version_at_least(11, 0, 0); }
 
-// The fillet of a foot goes on past a convex edge that only touches that. Before, there was a mitre.
+// The fillet of a foot goes on past a convex edge that only touches that, or fades out there. Before, there was a
+// mitre, or the fillet ended.
 inline bool feet_go_on_past_edges_that_touch_them() { return version_at_least(17, 0, 0); }
 
 // A smooth sequence stops at a vertex where any face has an apex. Before, only where a support has one.
@@ -1535,6 +1536,10 @@ inline bool retries_may_start_between_any_faces() { return version_at_least(14, 
 // Where one ball of constant radius stands in for all blends of a chain, it goes on past the joints of that. Before, a
 // wall beside a joint could cut it off.
 inline bool balls_know_where_their_chain_goes_on() { return version_at_least(17, 0, 0); }
+
+// The path of a ball on an edge is followed beside that only, if it cannot be followed as far as the faces reach.
+// Before, there was no blend, or its ball rested on something else.
+inline bool balls_on_edges_stay_beside_them() { return version_at_least(17, 0, 0); }
 
 // The retry does not start on a smooth edge.
 inline bool retries_start_clear_of_smooth_edges() { return version_at_least(14, 0, 0); }

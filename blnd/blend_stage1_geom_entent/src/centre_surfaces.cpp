@@ -5,10 +5,13 @@
 #include <vector>
 
 #include "blnd/blend_stage1_support/support_edge.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/linear.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -95,6 +98,28 @@ void end_at_crossings(ball_problem const& problem, std::unique_ptr<curve>& path)
   path = path->subset(is_wanted(stretch) ? stretch : rest);
 }
 
+// Where the balls lie that touch an edge from outside both its faces. The sides of the box run with the normals of a
+// face at the ends of the edge, beyond which the balls do not get. A path is followed for a little way beyond them.
+turned_box space_beside(ball_problem const& problem, ball_support const& support) {
+  constexpr int samples = 16;
+  EDGE const* const edge = static_cast<support_edge const*>(support.record)->edge();
+  QELunit_vector const first = coedge_start_norm(edge->coedge()), last = coedge_end_norm(edge->coedge());
+  QELtransf const upright = biparallel(first, last, QELresfit) ? problem.region.upright() : upright_along(first, last);
+  QELbox extent;
+  for (int i = 0; i <= samples; ++i) {
+    double const t = edge->param_range().interpolate(1.0 * i / samples);
+    QELposition const point = edge_param_pos(edge, t);
+    QELvector between;
+    for (COEDGE const* coedge : coedges_of(edge)) {
+      QELunit_vector const normal = coedge_param_norm(coedge, coedge->sense() == REVERSED ? -t : t);
+      between += normal;
+      extent |= QELbox((point + problem.height * normal) * upright);
+    }
+    extent |= QELbox((point + problem.height * normalise(between)) * upright);
+  }
+  return {upright, extent};
+}
+
 }  // namespace
 
 centre_surfaces::centre_surface::centre_surface(ball_problem const& problem, ball_support const& support)
@@ -141,9 +166,26 @@ bool centre_surfaces::settle(QELposition& centre) {
          !crossing_.bsf(1)->out_of_bounds(value.svec(1), QELresabs);
 }
 
+surf_surf_list centre_surfaces::trace_beside_edge() {
+  ball_support const& support = problem_.supports[first_.edge ? 0 : 1];
+  SSI crossing(crossing_.bsf(0), crossing_.bsf(1), space_beside(problem_, support), -1.0, QELresabs, first_.offset,
+               second_.offset);
+  crossing.add_help_point(crossing_.fval());
+  return crossing.intersect();
+}
+
 surf_surf_list centre_surfaces::trace() {
   crossing_.add_help_point(crossing_.fval());
-  surf_surf_list found = crossing_.intersect();
+  surf_surf_list found;
+  outcome const traced = trap_errors([&] { found = crossing_.intersect(); });
+  // A tube that is wider than its edge bends folds over on the inside. No ball rests there, but the path may run on
+  // into the fold, where it cannot be followed.
+  bool const is_on_edge = (first_.edge || second_.edge) && balls_on_edges_stay_beside_them();
+  if (is_on_edge && traced.error_number() == INTERSECT_NO_CONVERGENCE) {
+    found = trace_beside_edge();
+  } else {
+    check_outcome(traced);
+  }
   if (found && (found->next || !found->cur)) return nullptr;
   if (found && mirrored()) end_at_crossings(problem_, found->cur);
   return found;

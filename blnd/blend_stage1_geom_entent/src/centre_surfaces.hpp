@@ -31,6 +31,7 @@ class centre_surfaces {
     std::unique_ptr<BOUNDED_SURFACE> bounded;
   };
 
+  surf_surf_list trace_beside_edge();
   // Whether the second surface is the mirror between two edges.
   bool mirrored() const { return problem_.supports[1].edge && !second_.edge; }
 
