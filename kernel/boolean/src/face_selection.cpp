@@ -13,7 +13,8 @@ namespace qel {
 namespace {
 
 // Stronger evidence overrides weaker; equally strong evidence must agree.
-enum class evidence { none, slight, geometry, free_edge, confirmed };
+// Doubtful is what a short edge says of any face there, where some two of the faces run together along it.
+enum class evidence { none, slight, doubtful, geometry, free_edge, confirmed };
 
 struct verdict {
   evidence strength = evidence::none;
@@ -28,26 +29,46 @@ struct verdict {
   }
 };
 
-// Whether the face parts from one of the other body's so slowly that the edge is too short to tell which is in front.
-// They may have crossed beside it, and only seem to do so here.
-bool parts_slowly(FACE const* face, seam const& along, body_side side) {
+bool is_short(EDGE const* edge) {
   constexpr double short_length = 10.0;  // in QELresfit
+  return edge->start() != edge->end() &&
+         distance(edge->start()->position(), edge->end()->position()) <= short_length * QELresfit;
+}
+
+// Whether the face parts from one of the other body's by no more than this over the length of the short edge, which
+// then cannot tell which is in front. They may have crossed beside it, and only seem to do so here.
+bool parts_slowly(FACE const* face, seam const& along, body_side side, double gap) {
   EDGE const* const edge = along.members.front().edge;
   double const length = distance(edge->start()->position(), edge->end()->position());
-  if (edge->start() == edge->end() || length > short_length * QELresfit) return false;
   QELposition const middle = edge_mid_pos(edge);
   QELunit_vector const normal = sg_get_face_normal(face, middle);
   for (seam::member const& member : along.members) {
     if ((&member == &along.members.front()) == (side == blank_side)) continue;
     for (COEDGE const* coedge : coedges_of(member.edge)) {
-      if (biparallel(normal, sg_get_face_normal(coedge->face(), middle), QELresabs / length)) return true;
+      if (biparallel(normal, sg_get_face_normal(coedge->face(), middle), gap / length)) return true;
     }
   }
   return false;
 }
 
+// Whether any two faces run together along the edge, so that it may lie anywhere between them. Then a third face may
+// seem to begin on the wrong side of the other body. A round that touches a plane at one end of the edge, and is as far
+// from it as the resolution in the middle, leans by four times that over the length there.
+bool is_vague(seam const& along) {
+  constexpr double lean = 4.0;
+  return std::ranges::any_of(coedges_of(along.members.front().edge), [&](COEDGE const* coedge) {
+    return parts_slowly(coedge->face(), along, blank_side, lean * QELresabs);
+  });
+}
+
 bool lies_in_other(ATTRIB_INTCOED const* record) {
   return record->face_rel() == face_body_symmetric || record->face_rel() == face_body_antisymmetric;
+}
+
+evidence strength_along(FACE const* face, seam const& along, body_side side) {
+  if (!is_short(along.members.front().edge)) return evidence::geometry;
+  if (parts_slowly(face, along, side, QELresabs)) return evidence::slight;
+  return is_vague(along) ? evidence::doubtful : evidence::geometry;
 }
 
 class face_selector {
@@ -90,11 +111,10 @@ class face_selector {
           bool const same_way = coedge->sense() == (free_coedge->sense() != last.reversed);
           vote(coedge->face(), evidence::free_edge, side == tool_side || !same_way);
         } else if (std::optional<bool> const kept = record ? is_kept(record->face_rel(), side, type_) : std::nullopt) {
-          bool const is_slight = !confirmed && !lies_in_other(record) && parts_slowly(coedge->face(), along, side);
           vote(coedge->face(),
-               confirmed   ? evidence::confirmed
-               : is_slight ? evidence::slight
-                           : evidence::geometry,
+               confirmed               ? evidence::confirmed
+               : lies_in_other(record) ? evidence::geometry
+                                       : strength_along(coedge->face(), along, side),
                *kept);
         }
       }
