@@ -48,7 +48,8 @@ bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache
 // with only a cusp of a face between, as the edge of a slope does from a rounded boss that stands on both.
 bool touches_foot(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next);
 
-// The same for an edge that is not blended. The ball of a fillet rolls on over that.
+// The same for an edge that is not blended, or for a ridge that fades out there. The ball of a fillet rolls on over
+// that.
 bool only_touches(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next);
 
 // Whether the edge ends where one of the sequence does, and the sequence does not just go on past it.

@@ -65,6 +65,17 @@ bool stops_at_apex(EDGE const* edge, VERTEX const* vertex) {
   return edge->coedge() && (touches_apex(edge->coedge()) || touches_apex(edge->coedge()->partner()));
 }
 
+// Whether a ridge between two rounds comes down to their foot just where these are tangent to each other.
+bool fades_out_at_foot(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next) {
+  if (!feet_go_on_past_edges_that_touch_them() || edge == foot || edge == next ||
+      blend_edge_convexity(edge) != convex_edge_class || blend_edge_convexity(foot) != concave_edge_class ||
+      blend_edge_convexity(next) != concave_edge_class)
+    return false;
+  std::vector<FACE*> const beside = faces_of(edge);
+  auto const normal = [&](FACE const* face) { return sg_get_face_normal(face, vertex->position()); };
+  return beside.size() == 2 && parallel(normal(beside[0]), normal(beside[1]));
+}
+
 // Null where the chain ends, or meets one of the edges that it has already.
 EDGE* continuation(EDGE* edge, VERTEX* vertex, bool convex, ENTITY_LIST const& chain) {
   if (stops_at_apex(edge, vertex) || !has_two_sides(vertex->edge())) return nullptr;
@@ -210,7 +221,8 @@ bool smooth_blnd_tan_edges(EDGE* edge, VERTEX const* vertex, edge_tangency_cache
 }
 
 bool only_touches(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next) {
-  return !find_ffblend_attrib(edge) && touches_foot(edge, vertex, foot, next);
+  return !find_ffblend_attrib(edge) &&
+         (touches_foot(edge, vertex, foot, next) || fades_out_at_foot(edge, vertex, foot, next));
 }
 
 bool touches_foot(EDGE const* edge, VERTEX const* vertex, EDGE const* foot, EDGE const* next) {
