@@ -72,7 +72,10 @@ std::optional<floor_end> floor_end_at(EDGE const* upright, blend_end bottom, dou
       blend_edge_convexity(foot) == concave_edge_class &&
       std::ranges::all_of(std::initializer_list<EDGE const*>{upright, rim, below},
                           [](EDGE const* edge) { return blend_edge_convexity(edge) == convex_edge_class; });
-  if (!is_square || !is_foot) return std::nullopt;
+  // Rounds wider than their wall is long use up each other's upright edge, and just as wide ones all of a square wall.
+  double const length = foot->length(), height = upright->length();
+  bool const has_room = radius < length + QELresabs && (radius < length - QELresabs || radius < height - QELresabs);
+  if (!is_square || !is_foot || !has_room) return std::nullopt;
   return floor_end{corner->position(), up, onwards, into_wall, above->length(), below->length(), radius};
 }
 
