@@ -561,7 +561,7 @@ bool blend_trial::has_rolled_on() const {
 
 bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) const {
   return lies_on(face->geometry()->equation(), place_, tolerance()) ||
-         (face->bulletin_type() == CREATE_BULLETIN && !has_lost_its_face_to_one_of(is_convex(asked_)) &&
+         (face->bulletin_type() == CREATE_BULLETIN && !has_lost_its_face_to_another() &&
           (has_varying_section() || !leads_from_support_to_support(asked_, at_, face, point)));
 }
 
@@ -586,13 +586,12 @@ bool blend_trial::has_varying_section() const {
 }
 
 // Two chamfers along one face have no room side by side. The second may not rest on the first instead, as it could
-// where that has just used up their face. But two of one convexity may cut each other off, each in its own plane.
-bool blend_trial::has_lost_its_face_to_one_of(bool convex) const {
+// where that has just used up their face.
+bool blend_trial::has_lost_its_face_to_another() const {
   using enum asked_blend::shape;
   if (asked_.kind != chamfer_from_edge && asked_.kind != chamfer_by_offsets) return false;
   return std::ranges::any_of(request_, [&](asked_blend const& other) {
-    if (&other == &asked_ || other.kind != asked_.kind || is_convex(other) != convex || meet_at_an_end(asked_, other))
-      return false;
+    if (&other == &asked_ || other.kind != asked_.kind || meet_at_an_end(asked_, other)) return false;
     return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
       return overlaps(other, side, left_side) || overlaps(other, side, right_side);
     });

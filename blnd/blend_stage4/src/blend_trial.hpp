@@ -89,8 +89,8 @@ class blend_trial {
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
     return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1) && !has_come_apart()) ||
-           (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_one_of(!is_convex(asked_))) ||
-           is_covered_by_another() || is_past_a_crossing() || is_under_a_patch() || has_rolled_on();
+           (!has_room() && is_made_elsewhere()) || is_covered_by_another() || is_past_a_crossing() ||
+           is_under_a_patch() || has_rolled_on();
   }
   // Whether it is gone since a neighbour that has no stop has run on from that end.
   bool is_run_over_from(blend_end end) const;
@@ -113,7 +113,7 @@ class blend_trial {
   bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
   bool is_chamfer_below_a_wall(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
-  bool has_lost_its_face_to_one_of(bool convex) const;
+  bool has_lost_its_face_to_another() const;
   bool is_covered_by_another() const;
   bool may_excuse(asked_blend const& other) const;
   bool crosses_another() const;
