@@ -561,7 +561,7 @@ bool blend_trial::has_rolled_on() const {
 
 bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) const {
   return lies_on(face->geometry()->equation(), place_, tolerance()) ||
-         (face->bulletin_type() == CREATE_BULLETIN && !has_lost_its_face_to_another() &&
+         (face->bulletin_type() == CREATE_BULLETIN &&
           (has_varying_section() || !leads_from_support_to_support(asked_, at_, face, point)));
 }
 

@@ -89,8 +89,8 @@ class blend_trial {
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
     return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1) && !has_come_apart()) ||
-           (!has_room() && is_made_elsewhere()) || is_covered_by_another() || is_past_a_crossing() ||
-           is_under_a_patch() || has_rolled_on();
+           (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
+           is_past_a_crossing() || is_under_a_patch() || has_rolled_on();
   }
   // Whether it is gone since a neighbour that has no stop has run on from that end.
   bool is_run_over_from(blend_end end) const;
