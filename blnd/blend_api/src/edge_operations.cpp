@@ -444,8 +444,12 @@ class edge_call {
   }
 
   bool has_broken_networks() const { return has_broken_networks_; }
+  // Few requests have such edges. The others are to get as far through the later ways as without this one.
   run_record run_along_replaced_edges() {
-    return run_exactly([&] { return run_in_turn(edges_, {.edges_may_be_replaced = true}); });
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = run_exactly([&] { return run_in_turn(edges_, {.edges_may_be_replaced = true}); });
+    if (!made.result.ok()) retry_allowance::spend(before - retry_allowance::spent_so_far());
+    return made;
   }
 
   bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }

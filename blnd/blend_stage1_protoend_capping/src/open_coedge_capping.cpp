@@ -85,7 +85,7 @@ bool fills_a_hole(BODY const* cap, cap_open_faces const& open_faces) {
   auto const is_smooth = [](COEDGE const* side) { return (cap_edge_convexity(side->edge()) & cvty_tangent) != 0; };
   return std::ranges::any_of(faces_of(cap), [&](FACE const* part) {
     std::vector<COEDGE*> const boundary = coedges_of(part);
-    return std::ranges::none_of(boundary, borders_blend) && std::ranges::none_of(boundary, is_smooth);
+    return std::ranges::none_of(boundary, borders_blend) && std::ranges::count_if(boundary, is_smooth) < 2;
   });
 }
 
