@@ -42,6 +42,7 @@ struct in_turn_notes {
   bool networks_keep_their_order = false;  // Else the body says which comes after the first.
   bool several_networks = false;
   bool more_than_two_networks = false;
+  bool are_rounds = false;
   bool has_used_up_a_network = false;
   bool has_broken_a_network = false;  // Or used it up.
 };
@@ -408,6 +409,7 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   notes.several_networks = several;
   std::vector<ENTITY_LIST> const graphs = several ? request.graphs() : std::vector<ENTITY_LIST>();
   notes.more_than_two_networks = graphs.size() > 2;
+  notes.are_rounds = true;
   ENTITY_LIST const together = fix_distant_networks(graphs);
   auto const next = [&] {
     return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
@@ -443,7 +445,7 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(edges_); });
   }
 
-  bool has_broken_networks() const { return has_broken_networks_; }
+  bool has_broken_rounds() const { return has_broken_rounds_; }
   // Few requests have such edges. The others are to get as far through the later ways as without this one.
   run_record run_along_replaced_edges() {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
@@ -538,7 +540,7 @@ class edge_call {
     run_record made = record_run([&] { return make_in_turn_(edges, notes); });
     made.several_networks = notes.several_networks;
     more_than_two_networks_ = notes.more_than_two_networks;
-    has_broken_networks_ = notes.has_broken_a_network;
+    has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
     if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
   }
@@ -549,13 +551,13 @@ class edge_call {
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
   bool more_than_two_networks_ = false;
-  bool has_broken_networks_ = false;
+  bool has_broken_rounds_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
 constexpr way<edge_call> ways_to_round[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
-    {"along replaced edges", &edge_call::has_broken_networks, &edge_call::run_along_replaced_edges},
+    {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
@@ -566,6 +568,7 @@ constexpr way<edge_call> ways_to_round[] = {
 };
 constexpr way<edge_call> ways_to_chamfer[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
