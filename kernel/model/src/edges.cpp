@@ -38,7 +38,10 @@ double param_of_end(curve const& path, QELposition const& point, bool at_high_en
   QELinterval const range = path.param_range();
   if (!path.periodic() && range.finite()) {
     double const end = at_high_end ? range.end_pt() : range.start_pt();
-    if (same_point(path.eval_position(end), point)) return end;
+    // A curve may go on past its edge to where its surfaces no longer meet: it has no point there.
+    bool meets = false;
+    trap_errors([&] { meets = same_point(path.eval_position(end), point); });
+    if (meets) return end;
   }
   return path.param(point);
 }
