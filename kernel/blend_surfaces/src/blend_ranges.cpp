@@ -127,6 +127,33 @@ void stop_where_contact_turns(std::vector<double>& stations, blend_surface_side 
   stations.erase(turned + 1, stations.end());
 }
 
+// Cuts a walk short where the support folds over, as a corner patch may beyond its sides. Towards the fold its
+// parameters race, and beyond it there is no place for the contact.
+template <class Slices>
+void stop_where_support_folds(std::vector<double>& stations, double usual, blend_surface_side side,
+                              Slices const& slice_at) {
+  constexpr double least_share = 0.05;
+  auto const spread = [&](double v) {
+    v_bl_contacts const* slice = nullptr;
+    trap_errors([&] { slice = slice_at(v); });  // At the fold itself there may be no ball.
+    return slice ? triple_product(slice->svec[side].Pu(), slice->svec[side].Pv(),
+                                  normalise(slice->centre() - slice->contact[side].P))
+                 : 0.0;
+  };
+  double const least = least_share * spread(usual);
+  auto const folds = [&](double v) { return least < 0.0 ? spread(v) > least : spread(v) < least; };
+  auto const beyond = std::ranges::find_if(stations, folds);
+  if (beyond == stations.begin()) return stations.resize(1);
+  if (beyond == stations.end()) return;
+  double sound = beyond[-1], folded = *beyond;
+  for (int i = 0; i < fold_halvings; ++i) {
+    double const middle = 0.5 * (sound + folded);
+    (folds(middle) ? folded : sound) = middle;
+  }
+  *beyond = sound;
+  stations.erase(beyond + 1, stations.end());
+}
+
 // Infinite ends ask for nothing.
 QELinterval grown_towards(QELinterval range, QELinterval const& wanted) {
   if (wanted.empty()) return range;
@@ -509,6 +536,11 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
         v_bl_contacts const* const slice = find_slice(v, 0);
         return !slice || sizes_off_defining_curve(*slice) > farthest;
       };
+      for (blend_surface_side const side : both_blend_sides) {
+        surface const* const on = support(side).get_surface();
+        if (on && on->parametric())
+          stop_where_support_folds(stations, held.mid_pt(), side, [&](double v) { return find_slice(v, 1); });
+      }
       for (std::size_t i = 1; i < stations.size(); ++i) {
         if (contact_leaps([&](double v) { return find_slice(v, 1); }, stations[i - 1], stations[i])) stations.resize(i);
       }
