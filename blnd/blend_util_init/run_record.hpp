@@ -23,7 +23,8 @@ struct run_record {
   // A blend under another one was not widened as far as that one might need.
   bool limits_hit = false;
   // A mitre could not be made beside a blend whose ball had rolled on to another face, or at a corner too tight for the
-  // ball. Made one after the other, such blends cut each other off in the same line.
+  // ball, or where several edges lie between the two. Made one after the other, such blends cut each other off in the
+  // same line.
   bool mitres_missed = false;
   // A mitre could not be made beside a blend whose ball is past one of the two faces of its edge.
   bool faces_outgrown = false;

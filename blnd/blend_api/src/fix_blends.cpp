@@ -353,7 +353,7 @@ class marked_blends {
     if (!blend_mix_convexity.on() || !edges_mix_blends(entities_)) return false;
     bool const keep_their_order = convexities_keep_their_order() && have_one_size(entities_) &&
                                   !come_to_feet(entities_) && !meet_at_sharp_corners(entities_);
-    return !keep_their_order || narrow_chamfers_fail();
+    return !keep_their_order || narrow_blends_fail();
   }
   run_record run_other_convexity_first() {
     other_convexity_first const reversed;
@@ -847,25 +847,27 @@ class marked_blends {
     });
   }
 
-  // Whether these are chamfers, and none a tenth as wide can be made either.
-  bool narrow_chamfers_fail() const {
+  // Whether these are chamfers and constant rounds, and none a tenth as wide can be made either.
+  bool narrow_blends_fail() const {
     constexpr double share = 0.1;
-    std::vector<ATTRIB_CONST_CHAMFER*> chamfers;
-    for (ENTITY* entity : entities_) {
-      if (!is_EDGE(entity)) continue;
-      chamfers.push_back(find<ATTRIB_CONST_CHAMFER>(entity));
-      if (!chamfers.back()) return false;
+    for (ENTITY const* entity : entities_) {
+      if (is_EDGE(entity) && !find<ATTRIB_CONST_CHAMFER>(entity) && !find<ATTRIB_CONST_ROUND>(entity)) return false;
     }
     bool made = false;
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
     std::ignore = bulletin_block([&] {
-      for (ATTRIB_CONST_CHAMFER* chamfer : chamfers) {
-        chamfer->set_left_range(share * chamfer->left_range());
-        chamfer->set_right_range(share * chamfer->right_range());
+      for (ENTITY* entity : entities_) {
+        if (auto* const round = find<ATTRIB_CONST_ROUND>(entity)) round->set_radius(share * round->radius());
+        if (auto* const chamfer = find<ATTRIB_CONST_CHAMFER>(entity)) {
+          chamfer->set_left_range(share * chamfer->left_range());
+          chamfer->set_right_range(share * chamfer->right_range());
+        }
       }
       fix_marked(body_, entities_);
       made = true;
       bl_sys_error(BL_UNFIN_SHEET);  // to undo them
     });
+    retry_allowance::spend(before - retry_allowance::spent_so_far());
     return !made;
   }
 

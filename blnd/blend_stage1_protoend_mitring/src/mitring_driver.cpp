@@ -173,6 +173,8 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
     if (missed &&
         (has_rolled_on(node->vertex, atts) || meet_at_smooth_edge(node->vertex) || covers_an_edge_there(node)))
       note_in_record(&run_record::mitres_missed);
+    if (mitres_beside_narrow_faces_may_be_made_in_turn() && tried.error_number() == BL_MITRE_TOO_CMPLX)
+      note_in_record(&run_record::mitres_missed);
     if (missed && has_outgrown_a_face(node)) note_in_record(&run_record::faces_outgrown);
     check_outcome(tried);
     if (!mitred && unhandled) return false;
