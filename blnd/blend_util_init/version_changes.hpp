@@ -78,6 +78,9 @@ inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 // was made if it left so little of the wall that its face had no window.
 inline bool walls_stay_closed() { return version_at_least(17, 0, 0); }
 
+// A hole through the body stays open also where a concave blend would cover all its mouths. Before, it could be filled.
+inline bool holes_stay_open_below_blends() { return version_at_least(17, 0, 0); }
+
 // Blends that miss a mitre since the ball of one is too big for a face beside it, or since several edges lie between
 // them, are made one after the other. Before, they were refused.
 inline bool mitres_beside_narrow_faces_may_be_made_in_turn() { return version_at_least(17, 0, 0); }

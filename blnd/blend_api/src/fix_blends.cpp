@@ -296,14 +296,17 @@ class marked_blends {
   failed_runs tried;
 
   run_record run_as_asked() {
+    bool const may_fill_holes = may_reshape_ && holes_stay_open_below_blends() && all_are(concave_edge_class);
     run_record made;
     run_record const kept = record_run([&] {
       made = run_all();
       check_outcome(made.result);
       is_in_parts_ = made.made_in_parts && edges_are_blended_in_one_piece() && tried.allowance.left();
-      if (is_in_parts_) bl_sys_error(BL_UNFIN_SHEET);
+      has_removed_features_ =
+          !is_in_parts_ && may_fill_holes && std::ranges::count(get_warnings(), BL_FEATURE_REMOVED) > 0;
+      if (is_in_parts_ || has_removed_features_) bl_sys_error(BL_UNFIN_SHEET);
     });
-    if (is_in_parts_) made.result = kept.result;
+    if (is_in_parts_ || has_removed_features_) made.result = kept.result;
     // Nothing ends in a vertex that was marked, or the faces are tangent along an edge. The other ways might merely
     // pass over that.
     made.is_final = made.code() == BL_EMPTY_SHEET || (made.code() == BL_SMOOTH_EDGE && has_smooth_edge());
@@ -312,6 +315,10 @@ class marked_blends {
 
   // A cap has left out a part of an edge. The blend of that part may rest on something else than the first one.
   bool were_made_in_parts() const { return is_in_parts_; }
+  // A hole that leads on through the body is no feature of the strip that covers its mouths.
+  bool have_filled_holes() const { return has_removed_features_ && cover_holes(); }
+  bool have_removed_features() const { return has_removed_features_; }
+  run_record run_again() { return run_all(); }
   run_record run_in_parts() { return run_all(); }
 
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
@@ -908,6 +915,7 @@ class marked_blends {
   asked_blends const asked_{entities_};
   std::vector<low_wall> const low_walls_ = low_walls_ending(entities_);
   bool is_in_parts_ = false;
+  bool has_removed_features_ = false;
 };
 
 constexpr way<marked_blends> ways_to_blend[] = {
@@ -926,6 +934,9 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
+    {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_holes},
+    {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
+     at_any_cost},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
