@@ -415,9 +415,16 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
     return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
   };
   if (together.contains(start)) start = next();
+  scoped_entity<LOP_PROTECTED_LIST> const crossing(new LOP_PROTECTED_LIST);  // They need one request.
+  if (several) crossing->add_ent(crossing_on_lands(edges_beside(together, request.entities())));
   auto const make = [&] {
     for (; start; start = next()) {
-      ENTITY_LIST const graph = request.begin_graph_of(start, notes);
+      ENTITY_LIST graph = request.begin_graph_of(start, notes);
+      if (crossing->list().contains(start)) {
+        for (ENTITY* other : crossing->list()) {
+          if (is_EDGE(other) && !graph.contains(other)) graph.add(request.begin_graph_of(other, notes));
+        }
+      }
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
       if (notes.edges_may_be_replaced) check_outcome(api_set_const_rounds(request.take_replaced_edges(kind), radius));

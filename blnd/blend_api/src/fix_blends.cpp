@@ -904,6 +904,8 @@ class marked_blends {
   }
   run_record run_all() const {
     return attempt([&] {
+      // Some would be made with those of the other convexity, and the others would find rounds on the land.
+      if (edges_mix_blends(entities_) && !crossing_on_lands(entities_).empty()) bl_sys_error(BL_BLEND_TOO_BIG);
       fix_marked(body_, entities_);
       if (may_run_over_a_wall() && std::ranges::any_of(low_walls_, &low_wall::is_passed)) bl_sys_error(BL_UNFIN_SHEET);
     });

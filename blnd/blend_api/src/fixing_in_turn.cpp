@@ -405,31 +405,41 @@ double distance_between(EDGE const* first, EDGE const* second) {
   return least;
 }
 
-// Whether equal convex rounds leave each other no room on flat lands of changing width, as between a hole and the
-// outline of its plate, and nowhere else. No ball fits between such a round and the edge across, and one that rests on
-// the far side of the land would leave that where it widens.
-bool cross_on_lands(ENTITY_LIST const& entities) {
-  if (!later_networks_stay_whole() || !have_one_size(entities)) return false;
+// Two networks that leave each other no room on a face between them.
+struct crossing_networks {
+  ENTITY_LIST first, second;
+};
+
+// Those whose equal convex rounds leave each other no room on flat lands of changing width, as between a hole and the
+// outline of its plate. No ball fits between such a round and the edge across, and one that rests on the far side of
+// the land would leave that where it widens. None if they cross elsewhere, too.
+std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities) {
+  std::vector<crossing_networks> found;
+  if (!later_networks_stay_whole() || !have_one_size(entities)) return found;
   ENTITY_LIST rounds;
   for (ENTITY* entity : entities) {
     EDGE* const edge = entity_cast<EDGE>(entity);
     if (edge && find<ATTRIB_CONST_ROUND>(edge) && blend_edge_convexity(edge) == convex_edge_class) rounds.add(edge);
   }
-  bool on_lands = false;
   bool const elsewhere = any_crossing_pair(rounds, [&](EDGE* first, EDGE* second) {
     ENTITY_LIST network;
     find_network(first, network, entities);
     if (network.contains(second) || !(distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second)))
       return false;
-    return std::ranges::any_of(faces_of(first), [&](FACE* between) {
+    for (FACE* between : faces_of(first)) {
       COEDGE const *const own = first->coedge(between), *const other = second->coedge(between);
-      if (!own || !other) return false;
+      if (!own || !other) continue;
       if (!is_PLANE(between->geometry()) || own->loop() == other->loop() || has_even_land(own->loop())) return true;
-      on_lands = true;
-      return false;
-    });
+      auto const is_known = [&](crossing_networks const& pair) {
+        return (pair.first.contains(first) && pair.second.contains(second)) ||
+               (pair.first.contains(second) && pair.second.contains(first));
+      };
+      if (std::ranges::any_of(found, is_known)) continue;
+      find_network(second, found.emplace_back(network, ENTITY_LIST()).second, entities);
+    }
+    return false;
   });
-  return on_lands && !elsewhere;
+  return elsewhere ? std::vector<crossing_networks>() : found;
 }
 
 // A network of a request that has failed as a whole, with the ways listed below.
@@ -530,12 +540,28 @@ constexpr way<one_network> ways_to_fix_a_network[] = {
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
 
+// Those that would cross one before them on a land.
+ENTITY_LIST crossing_earlier_ones(ENTITY_LIST const& entities) {
+  std::vector<crossing_networks> const pairs = networks_across_lands(entities);
+  ENTITY_LIST later;
+  for (ENTITY* entity : entities) {
+    if (later.contains(entity)) continue;
+    for (auto const& [first, second] : pairs) {
+      if (first.contains(entity)) later.add(second);
+      if (second.contains(entity)) later.add(first);
+    }
+  }
+  return later;
+}
+
 // Answers the networks that the others leave no room for.
 ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
   auto const fix = [&](ENTITY_LIST const& network) {
     check_outcome(asked_blends(network).make([&] { request.fix(body, network); }).result);
   };
-  for (ENTITY_LIST left;;) {
+  ENTITY_LIST left = crossing_earlier_ones(entities);
+  entities = without(entities, left);
+  while (true) {
     progress made;
     outcome const result = bulletin_block([&] { fix_in_parts(entities, find_network, fix, made); });
     if (result.ok()) return left;
@@ -558,6 +584,10 @@ ENTITY_LIST of_convex_networks(ENTITY_LIST const& entities) {
 }
 
 void fix_in_ridges(failed_request const& request) {
+  // Those of both convexities come last, and find rounds there.
+  for (auto const& [first, second] : networks_across_lands(request.entities)) {
+    if (!is_of_kind(first, convex_edge_class) || !is_of_kind(second, convex_edge_class)) bl_sys_error(BL_UNFIN_SHEET);
+  }
   ENTITY_LIST const convex = of_convex_networks(request.entities);
   std::vector<std::pair<awaited_entity, resting_places>> others;
   for (ENTITY* entity : without(request.entities, convex)) others.emplace_back(entity, entity);
@@ -636,7 +666,7 @@ class networks_in_turn {
 
   // Equal rounds that have no room beside each other meet in ridges, if they can.
   run_record run_by_networks() {
-    cross_on_lands_ = cross_on_lands(request_.entities);
+    cross_on_lands_ = !networks_across_lands(request_.entities).empty();
     return cross_on_lands_ ? record_run([] { bl_sys_error(BL_UNFIN_SHEET); }) : run_over_each_other();
   }
   bool have_crossed_on_lands() const { return cross_on_lands_; }
@@ -786,6 +816,20 @@ bool are_all_in_touch(ENTITY_LIST const& entities) {
   ENTITY_LIST part;
   find_all_in_touch(entities.first(), part, entities);
   return part.iteration_count() == entities.iteration_count();
+}
+
+ENTITY_LIST crossing_on_lands(ENTITY_LIST const& entities) {
+  ENTITY_LIST crossing;
+  for (auto const& [first, second] : networks_across_lands(entities)) {
+    crossing.add(first);
+    crossing.add(second);
+  }
+  if (crossing.empty()) return crossing;
+  bool const reach_others = any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
+    return crossing.contains(first) != crossing.contains(second) &&
+           distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second);
+  });
+  return reach_others ? ENTITY_LIST() : crossing;
 }
 
 bool has_crossing_parts(ENTITY_LIST const& entities) {
