@@ -1464,6 +1464,9 @@ inline bool follow_on_blends_cross_smooth_edges() { return version_at_least(13, 
 // The next blend, if it rests on two faces, ends as the next edge's blend does. Before, as the blend that it follows.
 inline bool follow_on_blends_end_as_their_edge_does() { return version_at_least(14, 0, 0); }
 
+// The next blend, if it rests on an edge, may be the last of an open chain, though the one that it follows was not.
+inline bool follow_on_blends_on_edges_may_end_the_chain() { return version_at_least(17, 0, 0); }
+
 // The direction of the next blend is told by the support at which its first section starts. Before, by its first
 // support.
 inline bool follow_on_blends_run_with_their_first_spring() { return version_at_least(14, 0, 0); }

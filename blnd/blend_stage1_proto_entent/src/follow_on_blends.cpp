@@ -148,7 +148,11 @@ bl_end_condition end_condition(ATT_BL_ENT_ENT const* old, section_sides const& s
   if (follow_on_blends_end_as_their_edge_does() && adjacent && (on_faces || is_left_to_chain_ball(next))) {
     return next->start_cond_actual(next->prev == edge && next->next != edge);
   }
-  if (old->earmark()) return old->earmark()->end_condition;
+  // The blend before may end where its edge goes on into the next one. What the ball meets past that edge is not known.
+  bl_earmark const* const before = old->earmark();
+  bool const may_be_last = before && before->end_condition == bl_end_closed && !on_faces && edge->seq->last &&
+                           follow_on_blends_on_edges_may_end_the_chain();
+  if (before && !may_be_last) return before->end_condition;
   return edge->seq->last ? bl_end_unknown : bl_end_closed;
 }
 
