@@ -175,6 +175,10 @@ inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 
 // Before, the opposite order was tried, which makes another body.
 inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); }
 
+// Where one of two blends that meet has drawn the edge of the other out past the end of a wall, the other goes on to
+// the new corner. Before, it was refused, or made first, with steps.
+inline bool blends_follow_edges_drawn_out() { return version_at_least(17, 0, 0); }
+
 // Where convex and concave edges meet, networks of one convexity that would cross on a face between them are made one
 // after the other. Before, in one sheet.
 inline bool crossing_networks_are_made_in_turn() { return version_at_least(17, 0, 0); }

@@ -156,6 +156,7 @@ struct awaited_blend {
   awaited_stops stops;
   bool is_foot;
   start_and_end<bool> ends_at_joint;
+  start_and_end<QELposition> ends;
 };
 
 // Whether a face beside the edge ends with it and goes on smoothly as another, on which only the next blend rests.
@@ -164,6 +165,12 @@ bool ends_at_joint(EDGE* edge, blend_end end) {
   auto const is_smooth = [](EDGE* other) { return bl_edge_mid_smooth(other); };
   return around.size() == 4 && std::ranges::count_if(around, is_smooth) == 1 &&
          !find_next_smooth_edge(edge, end == at_end);
+}
+
+// Whether the next blend, if it was made first, has drawn the edge out beyond the corner where it ended.
+bool is_drawn_out(EDGE const* edge, QELposition const& corner) {
+  return blends_follow_edges_drawn_out() && !same_point(edge->start_pos(), corner) &&
+         !same_point(edge->end_pos(), corner) && closest_point_on_edge(edge, corner).distance < QELresabs;
 }
 
 // The next blend, if it was made first, has moved the corner on past such a joint. Gives the edge beyond it, or null.
@@ -198,7 +205,8 @@ bool keep_ends_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& pa
     if (!whole || !part.contains(whole)) continue;
     each.stops.keep_in_place(whole, part);
     for (blend_end const end : {at_start, at_end}) {
-      EDGE* const next = each.ends_at_joint[end] ? edge_up_to_moved_corner(whole, end) : nullptr;
+      bool const is_moved = each.ends_at_joint[end] || is_drawn_out(whole, each.ends[end]);
+      EDGE* const next = is_moved ? edge_up_to_moved_corner(whole, end) : nullptr;
       if (next && follow_corners) go_on_along(next, whole, end, part);
       moved = moved || next;
     }
@@ -214,12 +222,14 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
     auto* const edge = entity_cast<EDGE>(entity);
     bool const is_foot = edge && edge->closed() && blend_edge_convexity(edge) == concave_edge_class;
     start_and_end<bool> const joints{edge && ends_at_joint(edge, at_start), edge && ends_at_joint(edge, at_end)};
-    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity), is_foot, joints});
+    start_and_end<QELposition> const ends{edge ? edge->start_pos() : QELposition(),
+                                          edge ? edge->end_pos() : QELposition()};
+    asked.push_back({awaited_entity(entity), resting_places(entity), awaited_stops(entity), is_foot, joints, ends});
   }
   scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
   all->add_ent(entities);
   ENTITY_LIST begun;
-  for (auto const& [next, places, stops, is_foot, joints] : asked) {
+  for (auto const& [next, places, stops, is_foot, joints, ends] : asked) {
     at.latest = next.marked();
     if (!begun.contains(next.marked())) {
       if (next.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
