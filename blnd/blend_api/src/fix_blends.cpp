@@ -320,6 +320,8 @@ class marked_blends {
   bool have_removed_features() const { return has_removed_features_; }
   run_record run_again() { return run_all(); }
   run_record run_in_parts() { return run_all(); }
+  // Or the ball of the part beside a hole might roll on down the rim of that.
+  bool are_parted_by_holes() const { return is_in_parts_ && holes_stay_open_below_blends() && meet_recesses(); }
 
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
   bool are_divided_by_joints() const { return may_reshape_ && joints_meet(entities_) && walls_can_be_joined(); }
@@ -940,6 +942,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
      at_any_cost},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
+    {"past holes, in one piece", &marked_blends::are_parted_by_holes, &marked_blends::run_past_recesses},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
