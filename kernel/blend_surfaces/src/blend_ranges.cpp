@@ -213,7 +213,9 @@ struct blend_spl_sur::station {
 
 blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   constexpr int level = 1;
-  remembered_slice* const found = find_remembered(v, level, 0);
+  // Past the end of the supports, as beside a corner patch, the centres may have no curve left to lie on.
+  remembered_slice* found = nullptr;
+  trap_errors([&] { found = find_remembered(v, level, 0); });
   if (!found || !section_of(*found, 0)) return {};
   section_curve const& section = section_at(v, level);
   v_bl_contacts const& slice = slice_at(v, level);
