@@ -189,7 +189,8 @@ struct crossing {
   edge_end one, other;
 };
 
-// Of two blends that run into each other on a face before they come to the edge that lies between them.
+// Of two blends that run into each other on a face before they come to the edge that lies between them, or on that
+// edge.
 template <class Test>
 std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
   // How much of the way from its edge to that point a blend takes up.
@@ -200,15 +201,17 @@ std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
   };
   for (ENTITY* entity : blended) {
     EDGE* const edge = entity_cast<EDGE>(entity);
-    if (!edge) continue;
+    if (!edge || !edge->geometry()) continue;
     for (COEDGE const* side : coedges_of(edge)) {
       COEDGE const* const between = side->next();
-      if (!between || !between->next() || blended.contains(between->edge())) continue;
-      EDGE* const other = between->next()->edge();
-      crossing const found{{edge, between->start()}, {other, between->end()}};
-      if (other != edge && blended.contains(other) && edge->geometry() && other->geometry() && suits(found) &&
-          share(edge, found.other.vertex->position()) + share(other, found.one.vertex->position()) > 1.0)
-        return found;
+      if (!between || blended.contains(between->edge())) continue;
+      VERTEX* const far_end = between->end();
+      for (EDGE* other : edges_around(far_end)) {
+        crossing const found{{edge, between->start()}, {other, far_end}};
+        if (other != edge && blended.contains(other) && other->geometry() && suits(found) &&
+            share(edge, far_end->position()) + share(other, between->start()->position()) > 1.0)
+          return found;
+      }
     }
   }
   return std::nullopt;

@@ -16,7 +16,8 @@ class BODY;
 // of them do. Each then goes straight on past the end of the other, and cuts that off. Others may be joined by patches.
 bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches = false);
 
-// Whether two of them run into each other on a face before they come to the edge that lies between them.
+// Whether two of them run into each other on a face before they come to the edge that lies between them, or on that
+// edge.
 bool cross_beside_short_edges(ENTITY_LIST const& blended);
 
 // Whether some do, of one kind, as where a rim that is blended all round comes back to an older chamfer of an upright
