@@ -564,7 +564,10 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   if (!allowance.left() || !(may_be_divided || have_ridge)) check_outcome(together.result);
   run_record const in_turn = may_be_divided ? fix_sequences_in_turn(group, allowance, fix) : together;
   if (in_turn.result.ok()) return;
-  bool const may_cross = body_for_copies && is_solid_body(body_for_copies) &&
+  // The first fillet in a slot may leave the other no place. On copies both would have one, unlike narrower ones, which
+  // are made in turn.
+  bool const have_place = in_turn.code() != BL_BLEND_TOO_BIG;
+  bool const may_cross = have_place && body_for_copies && is_solid_body(body_for_copies) &&
                          (have_ridge || (!has_no_sheet && (!are_all_in_touch(group) || meet_in_plain_mitres(group))));
   if (!may_cross || !allowance.left()) check_outcome(in_turn.result);
   run_record const in_ridges = record_run([&] { blend_stretches_apart(body_for_copies, group, fix_part); });
