@@ -61,6 +61,7 @@
 #include "kernel/model/collection.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -155,6 +156,25 @@ bool lies_beside_older_blend(VERTEX const* corner) {
   });
 }
 
+// Whether three equal rounds meet there, with no other blend or bend in the way of any. The ball of their patch rolls
+// round the one that differs in convexity. So does that of the others where that one is made first, and leaves the same
+// corner.
+bool joins_equal_rounds_alone(VERTEX const* corner) {
+  std::vector<EDGE*> const around = edges_around(corner);
+  ATTRIB_CONST_ROUND const* const first = around.empty() ? nullptr : find<ATTRIB_CONST_ROUND>(around.front());
+  return first && around.size() == 3 && std::ranges::all_of(around, [&](EDGE const* edge) {
+           ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+           auto const is_in_the_way = [&](EDGE const* side) {
+             return blend_edge_convexity(side) == smooth_edge_class &&
+                    !plainly_further_apart(edge, side, round->radius());
+           };
+           return round && round->radius() == first->radius() &&
+                  std::ranges::none_of(faces_of(edge), [&](FACE const* face) {
+                    return std::ranges::any_of(edges_of(face), is_in_the_way);
+                  });
+         });
+}
+
 // Whether a ball that comes there is too big for a face beside its edge. It rests on the far edge of that, and no patch
 // joins it to the others. Parted, the corner keeps the shape that it has with smaller balls. But it cannot rest there
 // if another round takes the far edge away, or has done so.
@@ -165,9 +185,10 @@ bool has_ball_on_far_edge(VERTEX const* corner) {
   });
 }
 
-// A patch joins all rounds of a corner at once, but none that has to give way to a ball on other faces. If that fails,
-// the convexities are parted there, too. At several corners, that would change the body from some size on, unless older
-// blends are to blame.
+// A patch joins all rounds of a corner at once, but none that has to give way to a ball on other faces, nor two patches
+// that run into each other, as at both ends of a low upright edge. If that fails, the convexities are parted there,
+// too. At several corners, that would change the body from some size on, unless older blends are to blame, or it leaves
+// the same corners.
 void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int& stage) {
   retry_allowance const allowance;
   run_record const made = record_run([&] { fix_blends(blended, stage); });
@@ -175,16 +196,26 @@ void fix_with_whole_corners(ENTITY_LIST& blended, ENTITY_LIST const& edges, int&
   all_corners_parted const apart;
   ENTITY_LIST corners;
   if (!convexities_keep_their_order() || !allowance.left() || !edges_mix_blends(edges, corners) ||
-      std::ranges::any_of(corners.array<VERTEX>(), is_set_back) ||
-      (corners.iteration_count() > 1 && std::ranges::none_of(corners.array<VERTEX>(), lies_beside_older_blend) &&
-       !std::ranges::any_of(corners.array<VERTEX>(), has_ball_on_far_edge)))
+      std::ranges::any_of(corners.array<VERTEX>(), is_set_back))
+    check_outcome(made.result);
+  bool const need_parting = corners.iteration_count() == 1 ||
+                            std::ranges::any_of(corners.array<VERTEX>(), lies_beside_older_blend) ||
+                            std::ranges::any_of(corners.array<VERTEX>(), has_ball_on_far_edge);
+  if (!need_parting &&
+      (!std::ranges::all_of(corners.array<VERTEX>(), joins_equal_rounds_alone) || has_crossing_parts(edges)))
     check_outcome(made.result);
   for (ENTITY* corner : corners) {
     lose_attribs<ATTRIB_VBLEND>(corner);
     blended.remove(corner);
   }
   networks_kept_whole const together;
-  fix_mix_blends(blended, stage);
+  if (need_parting) return fix_mix_blends(blended, stage);
+  // The others are to get as far through the later ways as without this one.
+  retry_allowance::cost const before = retry_allowance::spent_so_far();
+  run_record const parted = record_run([&] { fix_mix_blends(blended, stage); });
+  if (parted.result.ok()) return;
+  retry_allowance::spend(before - retry_allowance::spent_so_far());
+  check_outcome(made.result);
 }
 
 void fix_together(ENTITY_LIST& blended) {

@@ -547,9 +547,10 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
   // A wall that the first group has made lower may leave two rounds no mitre, which on copies still meet in a ridge.
-  // Where they touch across it, they may find no cap. Those that stay together there may have to be made in parts.
-  bool const may_lack_mitres =
-      together.code() == BL_MITRE_AWRY || together.code() == BL_CAP_COMPLEX || together.code() == TVX_CAP_COMPLEX;
+  // Where they touch across it, they may find no cap. Those that stay together there may have to be made in parts. And
+  // those of an outline may cross on a land that is too narrow for both.
+  bool const may_lack_mitres = together.code() == BL_MITRE_AWRY || together.code() == BL_CAP_COMPLEX ||
+                               together.code() == TVX_CAP_COMPLEX || together.code() == BL_BLEND_FACES_INTSECT;
   if (body_for_copies && may_lack_mitres && allowance.left() && is_solid_body(body_for_copies) &&
       meet_in_plain_mitres(group) &&
       record_run([&] { blend_stretches_apart(body_for_copies, group, divide_part); }).result.ok())
