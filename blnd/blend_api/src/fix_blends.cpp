@@ -111,8 +111,19 @@ void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
     networks_kept_whole const together;
     made = fix();
   }
+  if (made.result.ok()) return;
   // The corners may now ask for orders that contradict each other, if one of them has an edge that is not listed.
-  if (!made.result.ok() && !(allowance.left() && fix().result.ok())) check_outcome(made.result);
+  run_record const parted = allowance.left() ? fix() : made;
+  if (parted.result.ok()) return;
+  // Half of a round may end where the blends beside it cross. Few requests get so far, and the others are to get as far
+  // through the later ways as without this one.
+  if (parted.rounds_halved && allowance.left()) {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    rounds_kept_whole const whole;
+    if (fix().result.ok()) return;
+    retry_allowance::spend(before - retry_allowance::spent_so_far());
+  }
+  check_outcome(made.result);
 }
 
 // Whether a setback was asked for at a corner.
