@@ -39,7 +39,11 @@ enum bl_coedge_place { bl_at_coedge_end = -1, bl_within_coedge = 0, bl_at_coedge
 
 class blend_int_marker {
  public:
-  enum type { unmarked = 0, marked = 1 };
+  enum type {
+    unmarked = 0,
+    marked = 1,
+    above_gap = 2  // where the next blend of the chain takes over, though a hole has taken the edge between their faces
+  };
 
   blend_int_marker(type kind = unmarked) : type_(kind) {}
   type get_type() const { return type_; }
@@ -130,6 +134,7 @@ class blend_int {
 
   blend_int_marker const& marker() const { return marker_; }
   bool marked() const { return marker_ == blend_int_marker::marked; }
+  bool is_above_gap() const { return marker_ == blend_int_marker::above_gap; }
   void set_marker(blend_int_marker const& marker) { marker_ = marker; }
 
   // Worked out once. Unless the blend surface is a swept spline, both are the point of `spine` at this parameter.

@@ -118,7 +118,14 @@ class section_reader {
     return section;
   }
 
+  // Neither blend has a support there.
+  static bool is_above_gap(VERTEX const* corner, COEDGE const* spring) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(spring);
+    return segment && segment->cap() && segment->contact(corner != spring->start() ? at_end : at_start)->is_above_gap();
+  }
+
   intercept read_corner(VERTEX const* corner, blend_side side, COEDGE const* spring, bool spring_ends_here) const {
+    if (is_above_gap(corner, spring)) return {};
     COEDGE const* key = side_coedge(blended_->edge(), side);
     ATTRIB_SPRING const* spring_marker = find_spring_attrib(spring->edge(), blended_->edge());
     FACE* support = spring_marker ? spring_marker->lateral_face() : nullptr;

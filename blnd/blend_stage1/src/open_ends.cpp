@@ -110,15 +110,22 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
   QEL_TRACE_ITEMS(blndtop_module_header, 30, "\ncheck_simple_bi_blend called for vertex ", vertex, "\n\tand this_edge ",
                   this_edge, " and segend ", *section);
   COEDGE const* own = coedge_leaving(this_edge, vertex);
-  auto const lies_on = [](intercept const& end, FACE const* face) {
-    return end.si_ent == face || crosses_on_to(end, face);
+  // Above a gap in the body, it has no face to lie on.
+  auto const is_above_gap = [&](intercept const& end) {
+    ATT_BL_SEG const* const across = find_seg_attrib(section->cross_sh_coed);
+    return end.si_rel == si_out_face && across && (across->start()->is_above_gap() || across->end()->is_above_gap());
   };
+  auto const lies_on = [&](intercept const& end, FACE const* face) {
+    return end.si_ent == face || crosses_on_to(end, face) || is_above_gap(end);
+  };
+  auto const changes_face = [&](intercept const& end) { return end.coedge() || is_above_gap(end); };
   intercept const& left = section->left_intercept;
   intercept const& right = section->right_intercept;
   // Both supports end here, each on a smooth edge, and the next blend lies straight ahead.
   if (COEDGE const* ahead = blended_edge_ahead(own, atts); ahead && bi_blends_may_cross_on_both_sides()) {
     if (own->sense() == FORWARD) ahead = ahead->partner();
-    return left.coedge() && right.coedge() && lies_on(left, ahead->face()) && lies_on(right, ahead->partner()->face());
+    return changes_face(left) && changes_face(right) && lies_on(left, ahead->face()) &&
+           lies_on(right, ahead->partner()->face());
   }
   bool const in_own_loop = blended_in_list(own->previous()->edge(), atts) != nullptr;
   COEDGE const* other = in_own_loop ? own->previous() : own->partner()->next();
@@ -132,7 +139,8 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
     return steps_over(left, right) || steps_over(right, left);
   }
   if (in_own_loop != (own->sense() == FORWARD)) other = other->partner();
-  return (left.coedge() || right.coedge()) && lies_on(left, other->face()) && lies_on(right, other->partner()->face());
+  return (changes_face(left) || changes_face(right)) && lies_on(left, other->face()) &&
+         lies_on(right, other->partner()->face());
 }
 
 bool gap_needs_filling(ATTRIB_FFBLEND const* att, segend const* end_section, segend const* start_section,

@@ -39,6 +39,7 @@
 #include "blnd/blend_stage1_proto/src/small_end_faces.hpp"
 #include "blnd/blend_stage1_proto/src/two_face_caps.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
@@ -46,6 +47,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -316,8 +319,10 @@ class proto_segmenter {
       return false;
     }
     if (sections_touch_round_a_turn()) bl_sys_error(BL_UNFIN_SHEET, edge_);
-    cut_at_section(start_);
-    cut_at_section(end_);
+    for (proto_end* end : {&start_, &end_}) {
+      cut_at_section(*end);
+      cut_at_joint_above_gap(*end);
+    }
     cut_at_stop(start_);
     cut_at_stop(end_);
     if (!convex_ && use_edge_) {
@@ -359,6 +364,79 @@ class proto_segmenter {
       make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
     }
     if (end.found_apart) match_within_face(end);
+  }
+
+  // A spring changes its face at the smooth edge that leaves the joint with the next blend. Where a hole has taken that
+  // edge away, it comes to no contact there, and the ball would go on along its own face.
+  void cut_at_joint_above_gap(proto_end& end) {
+    if (end.condition != bl_end_closed || !use_edge_ || edge_->start() == edge_->end() ||
+        !blends_go_over_into_each_other_above_gaps())
+      return;
+    // A ball that only turns has no path.
+    curve const* path = spine_ ? spine_->cur() : nullptr;
+    for (support_face const* each : {left_, right_}) {
+      if (!path) path = each->point_curve->cur();
+    }
+    if (!path) return;
+    VERTEX const* const joint = end.which == at_start ? edge_->start() : edge_->end();
+    double const t = reduce_to_range(path->param_range(), path->param_period(), path->foot_param(joint->position()));
+    left_and_right<bool> const above{is_above_gap(left_side, end.which, t), is_above_gap(right_side, end.which, t)};
+    if ((!above.left && !above.right) || (!end.section && !cut_across(end, t))) return;
+    for (blend_side const side : {left_side, right_side}) {
+      if (above[side]) support(side)->request_int(t)->set_marker(blend_int_marker::above_gap);
+    }
+  }
+
+  bool cut_across(proto_end& end, double t) {
+    contact_pair const contacts{support(first_side(end.which))->request_int(t),
+                                support(second_side(end.which))->request_int(t)};
+    COEDGE* opposite = nullptr;
+    COEDGE* const cut = complete(contacts)
+                            ? find_split_and_discard(face_, contacts.entering, contacts.leaving, convex_, opposite)
+                            : nullptr;
+    if (!cut) return false;
+    disconnect_face_atts(cut);
+    make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
+    end.contacts = contacts;
+    return true;
+  }
+
+  // Whether the spring passes the smooth edge there where a gap interrupts that. Where the edge ends for good, so does
+  // the land, and the ball has to come to rest on something else.
+  bool is_above_gap(blend_side which_side, blend_end end, double t) const {
+    support_face* const rest = support(which_side);
+    COEDGE const* const own = side_coedge(edge_, which_side);
+    if (!rest->point_curve->cur() || !own || own->face() != rest->face()) return false;
+    COEDGE const* const wing = (end == at_start) == (which_side == left_side) ? own->previous() : own->next();
+    if (find<ATTRIB_BLEND>(wing->edge()) || !wing->edge()->geometry() || !bl_edge_mid_smooth(wing->edge()))
+      return false;
+    QELposition const joint = (end == at_start ? edge_->start() : edge_->end())->position();
+    QELposition const point = rest->point_curve->cur()->eval_position(t);
+    VERTEX const* const far = same_point(wing->start()->position(), joint) ? wing->end() : wing->start();
+    if (distance(far->position(), joint) > distance(point, joint)) return false;
+    if (!goes_on_past_gap(wing) && !(convex_ && is_between_lands(wing, end, point - joint))) return false;
+    blend_int const* const at_joint = rest->request_int(t);
+    return at_joint && at_joint->out();
+  }
+
+  // A notch is open at its far side. But the ball touches both faces beside it.
+  bool is_between_lands(COEDGE const* wing, blend_end end, QELvector const& reach) const {
+    blend_edge const* const next = graph_edge_->continuation(end);
+    auto const touches = [&](EDGE const* edge, FACE const* face) {
+      return std::ranges::any_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, [&](double share) {
+        QELposition const beside = edge_param_pos(edge, edge->param_range().interpolate(share)) + reach;
+        return point_in_face(face->geometry()->equation().find_foot(beside).point, face) != point_outside_face;
+      });
+    };
+    return next && wing->partner() && touches(edge_, wing->face()) && touches(next->edge, wing->partner()->face());
+  }
+
+  static bool goes_on_past_gap(COEDGE const* wing) {
+    curve const& path = wing->edge()->geometry()->equation();
+    return std::ranges::any_of(coedges_of(wing->loop()), [&](COEDGE const* other) {
+      return other != wing && other->edge()->geometry() && path.test_point_tol(coedge_mid_pos(other)) &&
+             path.test_point_tol(other->start()->position()) && bl_edge_mid_smooth(other->edge());
+    });
   }
 
   // Across an oblique section, only the contact that lies further in has one opposite it on the face.

@@ -363,7 +363,7 @@ class transition_table : cap_rf {
     bool const cap_begins = own.out && own.segment_ahead && own.segment_ahead->cap();
     bool const other_goes_on = b_[other_side].carries_on() && other_spring;
     if (end_ != bl_end_closed || !would_rather_cap || !cap_begins || !other_goes_on) return false;
-    if (comes_to_a_hole(side) || comes_to_a_tight_round(side)) return false;
+    if (comes_to_a_hole(side) || comes_to_a_tight_round(side) || goes_on_above_a_gap(side)) return false;
 
     blend_int* const next = other_spring->contact(end_ahead(other_side));
     blend_int const* const beside = find_matching_blend_int(next, own.contact->support(), point_curve);
@@ -372,6 +372,11 @@ class transition_table : cap_rf {
     bool const follows = is_rollon(onward) && !goes_on_before_a_wall(side, *next, *onward);
     bool const may_roll_on = follows ? may_follow_rollon(side, *onward) : may_roll_on_alone();
     return may_roll_on && beside && global_passage(beside, side).ahead == bl_cont_out && within_cap(beside, side);
+  }
+
+  // The next blend of the chain takes over above the gap, and the cap goes on across that.
+  bool goes_on_above_a_gap(contact_side side) const {
+    return b_[side].segment_ahead->contact(end_ahead(side))->is_above_gap();
   }
 
   // An older round that is too tightly curved to carry the ball cuts the blend off, as it does for smaller balls, whose

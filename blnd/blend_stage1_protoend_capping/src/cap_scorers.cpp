@@ -436,6 +436,12 @@ bool comes_back_off_a_face(ENTITY_LIST const& tool_coedges) {
                              [&](FACE const* piece) { return is_one_of_several(piece) && !touches_face(piece); });
 }
 
+// Whether the cap goes on across the next blend. Where the ball only turns, there is no other spring to come to.
+bool ends_above_gap(COEDGE const* open) {
+  ATT_BL_SEG const* const segment = find_seg_attrib(open);
+  return segment && (segment->start()->is_above_gap() || segment->end()->is_above_gap());
+}
+
 }  // namespace
 
 double cap_scorer::score(cap_state*, ENTITY_LIST const&, bool& may_delete) {
@@ -471,7 +477,7 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
       expected->endcap((end == at_start) == (open_->sense() == FORWARD) ? at_start : at_end);
   bool const off_face =
       expected->start_intercept().si_rel == si_out_face || expected->end_intercept().si_rel == si_out_face;
-  if (!returns) {
+  if (!returns || ends_above_gap(open_)) {
     may_delete = !unfinished_cross_between(departure.coedge, arrival.coedge, end);
     return off_face || endcap != cap_start_node::no_endcap ? cap_right : cap_rejected;
   }

@@ -144,10 +144,16 @@ void ATTRIB_INTERCEPT::debug_ent(FILE* file) const {
 bool capping_possible(COEDGE* coedge, bool backwards, ENTITY_LIST& chain, COEDGE*& last) {
   bool possible = false;
   COEDGE* reached = nullptr;
+  // A side cap has the curve of its spring. Above a gap it goes on beside the next blend or, where that is still to be
+  // made, comes back behind itself.
+  auto const is_unfinished = [&](COEDGE const* each, ATT_BL_SEG const* segment) {
+    return (segment && segment->cap() && segment->contact(backwards ? at_start : at_end)->is_above_gap()) ||
+           (reached && reached->edge() == each->edge());
+  };
   for (ENTITY_LIST passed; coedge && !passed.contains(coedge); coedge = onward_from(coedge, backwards)) {
     passed.add(coedge);
-    if (coedge->edge()->geometry()) possible = true;
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+    if (coedge->edge()->geometry() && !is_unfinished(coedge, segment)) possible = true;
     if (!segment || !segment->cap()) break;
     chain.add(reached = coedge);
     blend_int const* contact = segment->contact(backwards ? at_start : at_end);

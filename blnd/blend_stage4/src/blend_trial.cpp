@@ -449,6 +449,28 @@ bool blend_trial::has_come_apart() const {
          std::ranges::any_of(std::array{0.98, 0.9, 0.8, 0.7}, is_made_at);
 }
 
+// Whether equal blends go on smoothly at both ends, and have left the whole edge between them out. They may have met in
+// a ridge instead, but a cap or a hole would have left a part of this blend, or nothing of the body there.
+bool blend_trial::is_passed_over() const {
+  auto const goes_on_at = [&](blend_end end) {
+    std::optional<asked_section> const own = section_of(asked_, asked_.end_param(end));
+    return own && std::ranges::any_of(request_, [&](asked_blend const& other) {
+             if (&other == &asked_ || other.kind != asked_.kind || other.sizes.left != asked_.sizes.left) return false;
+             return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end its_end) {
+               std::optional<asked_section> const there = section_of(other, other.end_param(its_end));
+               return there && same_point(there->root, own->root) && biparallel(there->along, own->along, QELresnor);
+             });
+           });
+  };
+  auto const is_left_at = [&](double share) {
+    std::optional<asked_section> const at = section_of(asked_, asked_.blend_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(asked_, *at) : std::nullopt;
+    return place && point_in_body(place->middle, asked_.body) == (is_convex(asked_) ? point_inside : point_outside);
+  };
+  return !is_ring() && !asked_.varies() && goes_on_at(at_start) && goes_on_at(at_end) &&
+         std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, is_left_at);
+}
+
 // Whether a ball would rest on what is left of the two supports.
 bool blend_trial::has_room() const {
   if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;

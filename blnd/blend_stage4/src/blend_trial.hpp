@@ -88,7 +88,8 @@ class blend_trial {
   bool is_notched() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
-    return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1) && !has_come_apart()) ||
+    return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1) && !has_come_apart() &&
+            !is_passed_over()) ||
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
            is_past_a_crossing() || is_under_a_patch() || has_rolled_on();
   }
@@ -102,6 +103,7 @@ class blend_trial {
   bool is_ring() const { return asked_.end_points.start == asked_.end_points.end; }
   bool is_near_an_end() const;
   bool has_come_apart() const;
+  bool is_passed_over() const;
   bool has_room() const;
   bool is_made_elsewhere() const;
   bool is_ball_asked_for(rolled_ball const& ball) const;
