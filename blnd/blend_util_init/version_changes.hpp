@@ -1081,6 +1081,10 @@ inline bool caps_stop_where_they_join_others() { return version_at_least(14, 0, 
 // A cap ends at a face whose boundary has closed round the body before. Before, it could run past that face.
 inline bool closed_boundaries_stop_caps() { return version_at_least(17, 0, 0); }
 
+// If the boundary of a face that might cap a blend runs into itself, another face is tried. Before, the blend was
+// refused.
+inline bool caps_pass_over_faces_with_bad_loops() { return version_at_least(17, 0, 0); }
+
 // Where the tip of a boss divides an edge, its near side cuts off the blend of one half. Before, a small blend ran on
 // past the tip, and was refused.
 inline bool caps_end_at_tips() { return version_at_least(17, 0, 0); }

@@ -10,6 +10,9 @@
 #include "blnd/blend_stage1_protoend_capping/src/cap_cleanup.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/errors.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
@@ -202,7 +205,13 @@ BODY* cut_cap_face(external_cap_state* state) {
 }  // namespace
 
 BODY* make_int_sheet(external_cap_state* state) {
-  return state->info()->open_faces->is_blend_face(state->face2()) ? trim_blend_face(state) : cut_cap_face(state);
+  try {
+    return state->info()->open_faces->is_blend_face(state->face2()) ? trim_blend_face(state) : cut_cap_face(state);
+  } catch (orvo_exception const& error) {
+    // The boundary has run into its own edges, so that this face ends no blend. Another one may.
+    if (error.error_number() != BL_BAD_LOOP || !caps_pass_over_faces_with_bad_loops()) throw;
+    return nullptr;
+  }
 }
 
 }  // namespace qel
