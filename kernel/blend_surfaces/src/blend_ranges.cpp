@@ -134,8 +134,7 @@ void stop_where_support_folds(std::vector<double>& stations, double usual, blend
                               Slices const& slice_at) {
   constexpr double least_share = 0.05;
   auto const spread = [&](double v) {
-    v_bl_contacts const* slice = nullptr;
-    trap_errors([&] { slice = slice_at(v); });  // At the fold itself there may be no ball.
+    v_bl_contacts const* const slice = slice_at(v);
     return slice ? triple_product(slice->svec[side].Pu(), slice->svec[side].Pv(),
                                   normalise(slice->centre() - slice->contact[side].P))
                  : 0.0;
@@ -213,9 +212,7 @@ struct blend_spl_sur::station {
 
 blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   constexpr int level = 1;
-  // Past the end of the supports, as beside a corner patch, the centres may have no curve left to lie on.
-  remembered_slice* found = nullptr;
-  trap_errors([&] { found = find_remembered(v, level, 0); });
+  remembered_slice* const found = find_remembered(v, level, 0);
   if (!found || !section_of(*found, 0)) return {};
   section_curve const& section = section_at(v, level);
   v_bl_contacts const& slice = slice_at(v, level);
@@ -554,8 +551,18 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
       }
       return stations.back();
     };
-    double const start = reached(held.start_pt(), lowest);
-    settle_range({start, reached(held.end_pt(), highest)});
+    double start = reached(held.start_pt(), lowest), end = reached(held.end_pt(), highest);
+    // Far from the edge the foot on a corner patch may leap, so that there is no spring. Not all of the way is needed.
+    constexpr int most_halvings = 6;
+    int halvings = 0;
+    while (!trap_errors([&] { settle_range({start, end}); }).ok()) {
+      if (++halvings > most_halvings) {
+        settle_range(held);
+        break;
+      }
+      start = 0.5 * (start + held.start_pt());
+      end = 0.5 * (end + held.end_pt());
+    }
   }
   extend_across(wanted.u_range());
 }

@@ -272,7 +272,8 @@ void blend_spl_sur::seek_slice(v_bl_contacts& slice, int side, v_bl_contacts con
     return;
   }
   slice_under_way const this_one;
-  make_slice(slice, side, neighbour);
+  // Past the end of the supports, as beside a corner patch, the centres may have no curve left to lie on.
+  if (!trap_errors([&] { make_slice(slice, side, neighbour); }).ok()) slice.level = -1;
   if (!slice.made()) failures_.add(key, failed_search(search));
 }
 
