@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/boolean/boolean_api.hpp"
@@ -16,6 +17,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 
@@ -113,6 +115,38 @@ BODY* make_surroundings_of_cone(tight_corner const& corner) {
   return tool;
 }
 
+// What fills the corner would close a hole in its wall, and what is cut off it would take away what stands there. A
+// round one goes on through the tool.
+void leave_out_features_of_wall(BODY* tool, tight_corner const& corner) {
+  constexpr int samples = 8;
+  QELunit_vector const upright = coedge_mid_norm(corner.on_flat);
+  ENTITY_LIST features;
+  {
+    solid_classifier const taken(faces_of(tool));
+    for (COEDGE const* side : coedges_of(corner.wall())) {
+      EDGE const* const edge = side->edge();
+      if (edge == corner.edge || !edge->geometry() || !is_manifold(side) || bl_edge_mid_smooth(side->edge())) continue;
+      for (int i = 1; i < samples; ++i) {
+        double const t = edge->param_range().interpolate(1.0 * i / samples);
+        if (!perpendicular(edge_param_dir(edge, t), upright, QELresnor) &&
+            taken.classify(edge_param_pos(edge, t)) == point_inside)
+          features.add(side->partner()->face());
+      }
+    }
+  }
+  double const reach = 2.0 * (corner.radius + corner.ranges.flat + corner.ranges.wall);
+  for (FACE const* face : features.array<FACE>()) {
+    surface const& shape = face->geometry()->equation();
+    if (!is_cylinder(&shape)) bl_sys_error(BL_BLEND_TOO_BIG, corner.edge);
+    auto const& round = as<cone>(shape).base;
+    QELposition const middle = round.centre + dot(corner.centre() - round.centre, round.normal) * round.normal;
+    BODY* const feature =
+        make_cylinder(middle - reach * round.normal, middle + reach * round.normal, round.major_axis.len());
+    place_like(feature, get_owning_body(corner.edge));
+    check_outcome(api_subtract(feature, tool));
+  }
+}
+
 // Where the walls beside the corner would meet without it.
 std::optional<QELposition> tip_of(tight_corner const& corner) {
   auto const is_straight = [](COEDGE const* side) {
@@ -198,6 +232,7 @@ void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, corner_radii 
   ENTITY_LIST others = blended;
   for (tight_corner const& corner : corners) {
     cones.push_back({make_surroundings_of_cone(corner), corner.is_convex});
+    leave_out_features_of_wall(cones.back().tool, corner);
     lose_attribs<ATTRIB_BLEND>(corner.edge);
     others.remove(corner.edge);
   }
