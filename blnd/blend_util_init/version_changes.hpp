@@ -74,6 +74,10 @@ inline bool blends_apart_have_ways_of_their_own() { return version_at_least(17, 
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 
+// Where a round meets two of the other convexity and no sheet of all fits the body, these go on round it. Before, they
+// were refused.
+inline bool corners_may_be_made_in_turn() { return version_at_least(17, 0, 0); }
+
 // A blend that has come through a wall from outside, to a hollow behind that, is refused however wide it is. Before, it
 // was made if it left so little of the wall that its face had no window.
 inline bool walls_stay_closed() { return version_at_least(17, 0, 0); }

@@ -30,6 +30,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -368,6 +369,27 @@ std::vector<ENTITY_LIST> sequences_to_follow(ENTITY_LIST const& entities) {
   return following;
 }
 
+// Where one rounded edge meets two of the other convexity, and it is the same convexity at each such corner, gives
+// that. Its blends can be made first, and those two go on round them.
+std::optional<edge_convexity_class> convexity_standing_alone(ENTITY_LIST const& network) {
+  std::optional<edge_convexity_class> alone;
+  for (ENTITY* entity : network) {
+    if (!is_EDGE(entity)) continue;
+    if (!find<ATTRIB_CONST_ROUND>(entity)) return std::nullopt;
+    for (VERTEX* vertex : vertices_of(entity)) {
+      std::vector<EDGE*> const around = edges_around(vertex);
+      auto const convex =
+          std::ranges::count_if(around, [](EDGE* edge) { return blend_edge_convexity(edge) == convex_edge_class; });
+      bool const all_blended = std::ranges::all_of(around, [&](EDGE* edge) { return network.contains(edge); });
+      if (!all_blended || convex == 0 || convex == std::ssize(around)) continue;
+      edge_convexity_class const found = convex == 1 ? convex_edge_class : concave_edge_class;
+      if (around.size() != 3 || (alone && *alone != found)) return std::nullopt;
+      alone = found;
+    }
+  }
+  return alone;
+}
+
 bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
   return std::ranges::all_of(network, [&](ENTITY const* entity) {
     return !is_EDGE(entity) || blend_edge_convexity(static_cast<EDGE const*>(entity)) == kind;
@@ -503,6 +525,34 @@ class one_network {
   }
   run_record run_sequences_in_turn() { return fix_sequences_in_turn(network_, tried.allowance, fix_); }
 
+  // Where two patches only touch, as round the end of a wall that is as thick as both rounds are wide, no sheet of all
+  // fits the body.
+  bool have_touching_corners() const {
+    return tried.told.code() == BOOL_INCONSISTENT_RELATIONS && corners_may_be_made_in_turn() &&
+           convexity_standing_alone(network_).has_value();
+  }
+  run_record run_corners_in_turn() {
+    return record_run([&] {
+      ENTITY_LIST first, left;
+      std::vector<awaited_entity> others;
+      edge_convexity_class const alone = *convexity_standing_alone(network_);
+      for (ENTITY* entity : network_) {
+        if (is_VERTEX(entity)) {
+          lose_attribs<ATTRIB_VBLEND>(entity);
+        } else if (blend_edge_convexity(static_cast<EDGE*>(entity)) == alone) {
+          first.add(entity);
+        } else {
+          others.emplace_back(entity);
+        }
+      }
+      fix_(first);
+      for (awaited_entity const& each : others) left.add(each.pieces());
+      for (EDGE* edge : left.array<EDGE>()) propogate_round_attribute(edge, left);
+      if (left.empty()) bl_sys_error(BL_UNFIN_SHEET);
+      fix_(left);
+    });
+  }
+
   bool meet_beside_smooth_edges() const {
     return tried.told.code() == BL_MITRE_TOO_CMPLX && !sequences_to_follow(network_).empty();
   }
@@ -546,6 +596,7 @@ constexpr way<one_network> ways_to_fix_a_network[] = {
     {"apart where they only touch", &one_network::has_blends_that_only_touch, &one_network::run_apart},
     {"apart in line", &one_network::have_no_common_curve, &one_network::run_sequences_apart},
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
+    {"one convexity after the other", &one_network::have_touching_corners, &one_network::run_corners_in_turn},
     {"round smooth edges", &one_network::meet_beside_smooth_edges, &one_network::run_with_some_last},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
