@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
@@ -23,6 +24,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/opposed_corners.hpp"
 #include "blnd/blend_api/src/passed_walls.hpp"
+#include "blnd/blend_api/src/prism_edges.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/ridged_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
@@ -672,6 +674,45 @@ class marked_blends {
     });
   }
 
+  // Two patches may have no room on the edge between them.
+  bool are_all_edges_of_prism() const {
+    return tried.told.code() == BL_BAD_VBL_BNDRY && may_reshape_ && convexities_keep_their_order() &&
+           is_solid_body(body_) && !rounded_edges_along_prism(entities_).empty() &&
+           std::ranges::none_of(entities_, [](ENTITY* entity) {
+             return is_VERTEX(entity) && is_set_back(static_cast<VERTEX const*>(entity));
+           });
+  }
+  run_record run_along_prism_first() {
+    return attempt([&] {
+      ENTITY_LIST const along = rounded_edges_along_prism(entities_);
+      double const radius = find<ATTRIB_CONST_ROUND>(along.first())->radius();
+      std::vector<awaited_entity> inner, outer, ends;
+      for (ENTITY* entity : entities_) {
+        EDGE* const edge = entity_cast<EDGE>(entity);
+        if (edge)
+          (!along.contains(edge)                             ? ends
+           : blend_edge_convexity(edge) == convex_edge_class ? outer
+                                                             : inner)
+              .emplace_back(edge);
+        lose_attribs<ATTRIB_BLEND>(entity);
+      }
+      for (auto const* group : {&inner, &outer, &ends}) {
+        ENTITY_LIST left;
+        for (awaited_entity const& each : *group) {
+          // The rounds at both ends of another edge may meet. The chain goes on over them.
+          if (each.is_used_up() && group != &ends) bl_sys_error(BL_UNFIN_SHEET);
+          left.add(each.pieces());
+        }
+        if (left.empty()) continue;
+        check_outcome(api_set_const_rounds(left, radius));
+        if (group == &ends) {
+          for (ENTITY* edge : ENTITY_LIST(left)) propogate_round_attribute(static_cast<EDGE*>(edge), left);
+        }
+        fix_to_the_ends(body_, left, may_reshape_);
+      }
+    });
+  }
+
   bool cover_holes() const { return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_); }
   run_record run_over_holes() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
@@ -999,6 +1040,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
+    {"along a prism first", &marked_blends::are_all_edges_of_prism, &marked_blends::run_along_prism_first},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},
