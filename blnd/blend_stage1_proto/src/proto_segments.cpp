@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_attrib/ends_in_loops.hpp"
@@ -380,10 +381,13 @@ class proto_segmenter {
     if (!path) return;
     VERTEX const* const joint = end.which == at_start ? edge_->start() : edge_->end();
     double const t = reduce_to_range(path->param_range(), path->param_period(), path->foot_param(joint->position()));
-    left_and_right<bool> const above{is_above_gap(left_side, end.which, t), is_above_gap(right_side, end.which, t)};
-    if ((!above.left && !above.right) || (!end.section && !cut_across(end, t))) return;
-    for (blend_side const side : {left_side, right_side}) {
-      if (above[side]) support(side)->request_int(t)->set_marker(blend_int_marker::above_gap);
+    left_and_right<std::optional<double>> const above{crossing_above_gap(left_side, end.which, t),
+                                                      crossing_above_gap(right_side, end.which, t)};
+    if (!above.left && !above.right) return;
+    if (!end.section && !cut_across(end, above.left ? *above.left : *above.right)) return;
+    for (blend_int* const contact : {end.contacts.entering, end.contacts.leaving}) {
+      if (contact && above[contact->support() == left_ ? left_side : right_side])
+        contact->set_marker(blend_int_marker::above_gap);
     }
   }
 
@@ -401,22 +405,38 @@ class proto_segmenter {
     return true;
   }
 
-  // Whether the spring passes the smooth edge there where a gap interrupts that. Where the edge ends for good, so does
-  // the land, and the ball has to come to rest on something else.
-  bool is_above_gap(blend_side which_side, blend_end end, double t) const {
+  // Where the spring passes the smooth edge in a gap that interrupts that. If the edge ends for good, so does the land,
+  // and the ball has to come to rest on something else. `t` is near the place.
+  std::optional<double> crossing_above_gap(blend_side which_side, blend_end end, double t) const {
     support_face* const rest = support(which_side);
+    curve const* const spring = rest->point_curve->cur();
     COEDGE const* const own = side_coedge(edge_, which_side);
-    if (!rest->point_curve->cur() || !own || own->face() != rest->face()) return false;
+    if (!spring || !own || own->face() != rest->face()) return std::nullopt;
     COEDGE const* const wing = (end == at_start) == (which_side == left_side) ? own->previous() : own->next();
     if (find<ATTRIB_BLEND>(wing->edge()) || !wing->edge()->geometry() || !bl_edge_mid_smooth(wing->edge()))
-      return false;
+      return std::nullopt;
     QELposition const joint = (end == at_start ? edge_->start() : edge_->end())->position();
-    QELposition const point = rest->point_curve->cur()->eval_position(t);
     VERTEX const* const far = same_point(wing->start()->position(), joint) ? wing->end() : wing->start();
-    if (distance(far->position(), joint) > distance(point, joint)) return false;
-    if (!goes_on_past_gap(wing) && !(convex_ && is_between_lands(wing, end, point - joint))) return false;
+    double const left = distance(far->position(), joint);
+    constexpr double askew = 1.5;  // how much farther the edge may come to the spring where the walls lean
+    if (left > askew * distance(spring->eval_position(t), joint)) return std::nullopt;
+    t = crossing_with(wing->edge()->geometry()->equation(), *spring, t);
+    QELposition const point = spring->eval_position(t);
+    if (left > distance(point, joint)) return std::nullopt;
+    if (!goes_on_past_gap(wing) && !(convex_ && is_between_lands(wing, end, point - joint))) return std::nullopt;
     blend_int const* const at_joint = rest->request_int(t);
-    return at_joint && at_joint->out();
+    return at_joint && at_joint->out() ? std::optional(t) : std::nullopt;
+  }
+
+  // Of the spring with the line of an edge, which it may pass at an angle.
+  static double crossing_with(curve const& line, curve const& spring, double t) {
+    constexpr int most_steps = 50;
+    for (int step = 0; step < most_steps; ++step) {
+      QELposition const point = spring.eval_position(t), foot = line.eval_position(line.foot_param(point));
+      if (same_point(point, foot, QELresmch)) break;
+      t = spring.foot_param(foot, t);
+    }
+    return t;
   }
 
   // A notch is open at its far side. But the ball touches both faces beside it.

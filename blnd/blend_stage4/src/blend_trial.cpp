@@ -449,8 +449,8 @@ bool blend_trial::has_come_apart() const {
          std::ranges::any_of(std::array{0.98, 0.9, 0.8, 0.7}, is_made_at);
 }
 
-// Whether equal blends go on smoothly at both ends, and have left the whole edge between them out. They may have met in
-// a ridge instead, but a cap or a hole would have left a part of this blend, or nothing of the body there.
+// Whether equal blends go on smoothly at both ends, and have left the whole edge between them out, to meet in a ridge
+// instead. A cap would have left a part of this blend, and a hole nothing of the body there.
 bool blend_trial::is_passed_over() const {
   auto const goes_on_at = [&](blend_end end) {
     std::optional<asked_section> const own = section_of(asked_, asked_.end_param(end));
@@ -462,13 +462,17 @@ bool blend_trial::is_passed_over() const {
              });
            });
   };
-  auto const is_left_at = [&](double share) {
+  bool is_left_anywhere = false;
+  auto const is_made_at = [&](double share) {
     std::optional<asked_section> const at = section_of(asked_, asked_.blend_range.interpolate(share));
     std::optional<blend_place> const place = at ? place_of(asked_, *at) : std::nullopt;
-    return place && point_in_body(place->middle, asked_.body) == (is_convex(asked_) ? point_inside : point_outside);
+    if (!place) return false;
+    point_containment const left = is_convex(asked_) ? point_inside : point_outside;
+    is_left_anywhere = is_left_anywhere || point_in_body(place->middle, asked_.body) == left;
+    return blend_trial(request_, changed_, asked_, *at, *place).is_in_place();
   };
   return !is_ring() && !asked_.varies() && goes_on_at(at_start) && goes_on_at(at_end) &&
-         std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, is_left_at);
+         std::ranges::none_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, is_made_at) && is_left_anywhere;
 }
 
 // Whether a ball would rest on what is left of the two supports.
