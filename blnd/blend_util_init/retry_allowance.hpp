@@ -33,6 +33,12 @@ class retry_allowance {
     return cost{solved_curve_points(), solved_slices(), slice_limit::refusals(), 0} + spent_otherwise;
   }
   static void spend(cost const& again) { spent_otherwise = spent_otherwise + again; }
+  // What has been spent since then does not count, unless it was refused to go on.
+  static void give_back_since(cost const& before) {
+    cost back = before - spent_so_far();
+    back.refusals = 0;
+    spend(back);
+  }
   static void count_failed_fix() { ++spent_otherwise.failed_fixes; }
 
   // While one lives, nothing is tried again. What it spends does not count if it is undone, since it was for speed

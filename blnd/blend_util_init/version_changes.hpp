@@ -1242,6 +1242,10 @@ inline bool springs_run_on_past_tolerant_edges() { return version_at_least(13, 0
 // The cap beside a mitre follows the lateral edge if it would run within tolerance of it.
 inline bool side_caps_may_lie_on_the_lateral_edge() { return version_at_least(13, 0, 0); }
 
+// The cap beside a mitre follows the lateral edge only if that has its direction, too. Before, a short cap could lie
+// slightly askew, and a ball that was to roll on along it later was stopped there.
+inline bool side_caps_keep_their_own_direction() { return version_at_least(17, 0, 0); }
+
 // Where a spring meets the further blend at a small angle, the curve of the cap decides where it ends on that spring.
 inline bool blurred_crossings_are_sought_along_the_spring() { return version_at_least(11, 0, 0); }
 

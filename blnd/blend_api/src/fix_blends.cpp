@@ -49,6 +49,7 @@
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
+#include "blnd/blend_stage1_protoend_mitring/side_caps.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -342,6 +343,7 @@ class marked_blends {
   run_record run_as_asked() {
     bool const may_fill_holes = may_reshape_ && holes_stay_open_below_blends() && all_are(concave_edge_class);
     run_record made;
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record const kept = record_run([&] {
       made = run_all();
       check_outcome(made.result);
@@ -354,6 +356,8 @@ class marked_blends {
     // Nothing ends in a vertex that was marked, or the faces are tangent along an edge. The other ways might merely
     // pass over that.
     made.is_final = made.code() == BL_EMPTY_SHEET || (made.code() == BL_SMOOTH_EDGE && has_smooth_edge());
+    // The same is to be done once more, and may cost as much.
+    if (made.caps_beside_edges && !made.result.ok()) retry_allowance::give_back_since(before);
     return made;
   }
 
@@ -396,6 +400,13 @@ class marked_blends {
   bool have_hit_limits() const { return tried.told.limits_hit; }
   run_record run_without_limits() {
     widening_limits::relaxation const further;
+    return run_all();
+  }
+
+  // The first blends may have left an edge hardly longer than the resolution, which a later one does not pass.
+  bool have_caps_beside_edges() const { return tried.told.caps_beside_edges && !tried.told.result.ok(); }
+  run_record run_with_caps_on_edges() {
+    caps_on_nearby_edges const laid;
     return run_all();
   }
 
@@ -1032,6 +1043,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
     {"straight on, not along an edge", &marked_blends::have_followed_an_edge, &marked_blends::run_straight_on},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
+    {"with caps on the edges beside them", &marked_blends::have_caps_beside_edges,
+     &marked_blends::run_with_caps_on_edges},
     {"past holes in corners", &marked_blends::mix_beside_holes, &marked_blends::run_before_drilling},
     {"past flush holes", &marked_blends::come_over_flush_holes, &marked_blends::run_before_drilling},
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},

@@ -2,16 +2,21 @@
 // and the springs come to it at different points. The face that is left between them has to be closed as well.
 #include "blnd/blend_stage1_protoend_mitring/src/edge_positions.hpp"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <optional>
 
 #include "blnd/blend_stage1_proto/remote_intervals.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
+#include "blnd/blend_stage1_protoend_mitring/side_caps.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/coedge_surface_intersection.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_corner_moves.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -245,7 +250,9 @@ class lateral_edge_end {
     double tol = QELresabs;
     lateral_contact const contact =
         side_caps_may_lie_on_the_lateral_edge() ? meet_lateral_edge(tol) : lateral_contact::clear;
-    surf_surf_list capping = contact == lateral_contact::exact ? capping_on_lateral_edge() : capping_on_support();
+    bool const on_edge = contact == lateral_contact::exact;
+    surf_surf_list capping = on_edge && lies_on_further_blend() ? capping_on_lateral_edge() : capping_on_support();
+    if (!capping && on_edge) capping = capping_on_lateral_edge();
     if (!capping) return false;
 
     bool const tolerant = contact == lateral_contact::within_tolerance;
@@ -274,6 +281,18 @@ class lateral_edge_end {
     if (!same_point(foot, side_.pos, tol)) return lateral_contact::clear;
     corners_->nearer = foot;
     return lateral_contact::within_tolerance;
+  }
+
+  // Whether the lateral edge does so throughout, and not only to within the resolution. What is to end on the cap later
+  // needs its true direction.
+  bool lies_on_further_blend() const {
+    if (!side_caps_keep_their_own_direction()) return true;
+    bool const lies = std::ranges::all_of(std::array{corners_->further, side_.pos}, [&](QELposition const& point) {
+      QELunit_vector const along = lateral_curve().eval_direction(lateral_curve().param(point));
+      return std::fabs(dot(along, further_surface().find_foot(point).normal)) < QELresnor;
+    });
+    if (!lies) note_in_record(&run_record::caps_beside_edges);
+    return lies || caps_on_nearby_edges::any();
   }
 
   // Limits a curve that runs with the further face's loop to the capping edge.

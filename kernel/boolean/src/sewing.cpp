@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "kernel/base/messages/boolean.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/boolean/boolean_stages.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/boolean/src/contact.hpp"
@@ -83,6 +84,12 @@ bool is_half_space(BODY const* body) {
   std::vector<FACE*> const faces = faces_of(body);
   return is_PLANE(faces.front()->geometry()) &&
          std::ranges::all_of(faces, [&](FACE const* face) { return face->geometry() == faces.front()->geometry(); });
+}
+
+// Where an edge has lost the face that gave it its direction, it takes that of the edge that is joined to it. The two
+// curves may only run within the resolution of each other. Before version 17, the blank's stayed.
+bool takes_joined_curve(EDGE const* kept, EDGE const* going) {
+  return version_at_least(17, 0, 0) && is_STRAIGHT(kept->geometry()) && is_ELLIPSE(going->geometry());
 }
 
 // While faces go and edges are joined, vertices cannot be trusted to lead to their edges. So their edges are listed
@@ -293,6 +300,12 @@ class sewer {
 
     QELinterval const old_range = moved->param_range();
     bool const same_curve = kept->geometry() == going->geometry();
+    if (takes_joined_curve(kept, going)) {
+      relative_sense const sense = (going->sense() == REVERSED) != reversed ? REVERSED : FORWARD;
+      kept->set_geometry(going->geometry());
+      kept->set_sense(sense);
+      joined_.push_back({kept->coedge(), QELinterval()});
+    }
     moved->set_edge(kept);
     moved->set_sense(moved->sense() != reversed);
     if (auto* const tolerant = entity_cast<TCOEDGE>(moved)) tolerant->set_param_range(NULL_REF);
