@@ -151,6 +151,12 @@ long most_slices_for(ENTITY_LIST const& ents) {
   return for_any + for_each * ents.count();
 }
 
+// Fixes that succeed hardly ever take a third of that.
+long most_points_for(ENTITY_LIST const& ents) {
+  constexpr long for_any = 1000000, for_each = 50000;
+  return for_any + for_each * ents.count();
+}
+
 bool is_one_of(int code, std::initializer_list<int> codes) { return std::ranges::find(codes, code) != codes.end(); }
 
 bool tolerant_handling_may_help(int code) {
@@ -394,7 +400,7 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
   stage = -1;
   QELblnd_use_approx_curves = bl_3curve_evaluator.on();
   QELblnd_approx_curves_used = false;
-  slice_limit const limit(most_slices_for(work));
+  slice_limit const limit(most_slices_for(work), most_points_for(work));
   if (no_retry || !may_retry()) {
     fix_blends_internal(work, stage, pre_process, QELresabs);
   } else {

@@ -10,6 +10,7 @@
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/section_arc.hpp"
+#include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/src/slice_table.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
@@ -268,6 +269,10 @@ void blend_spl_sur::seek_slice(v_bl_contacts& slice, int side, v_bl_contacts con
   failed_search const search{neighbour ? neighbour->v : QELnull, among_slices(slice.v)};
   failed_search const* const known = failures_.find(key);
   if (known && known->from == search.from && known->among_slices == search.among_slices) {
+    slice.level = -1;
+    return;
+  }
+  if (slice_limit::refuses_points()) {
     slice.level = -1;
     return;
   }

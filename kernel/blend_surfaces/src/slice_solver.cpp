@@ -14,6 +14,7 @@
 #include "kernel/blend_surfaces/src/slice_table.hpp"
 #include "kernel/geometry/counted_search.hpp"
 #include "kernel/geometry/evaluation_memory.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
 namespace qel {
@@ -95,6 +96,7 @@ using slice_search = counted_search<class slice_solver, most_steps>;
 
 long slices_solved = 0;
 long slices_allowed = std::numeric_limits<long>::max();
+long points_allowed = std::numeric_limits<long>::max();  // of marched curves
 long slices_refused = 0;
 
 // Ends all the searches together, so that no support takes this for a place where it has no slice.
@@ -932,15 +934,25 @@ long solved_slices() {
   return slices_solved + interpolated_slices() / interpolated_in_the_time_of_one;
 }
 
-slice_limit::slice_limit(long most)
-    : outer_(std::exchange(slices_allowed, std::min(slices_allowed, solved_slices() + most))) {}
+slice_limit::slice_limit(long most, long most_points)
+    : outer_(std::exchange(slices_allowed, std::min(slices_allowed, solved_slices() + most))),
+      outer_points_(points_allowed) {
+  if (most_points < points_allowed - solved_curve_points()) points_allowed = solved_curve_points() + most_points;
+}
 // That no ball was found must not be remembered of surfaces that there were before.
 slice_limit::~slice_limit() {
   slices_allowed = outer_;
+  points_allowed = outer_points_;
   if (reached()) forget_evaluations();
 }
 
 long slice_limit::refusals() { return slices_refused; }
+
+bool slice_limit::refuses_points() {
+  bool const used_up = solved_curve_points() >= points_allowed;
+  if (used_up) ++slices_refused;
+  return used_up;
+}
 
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
                  int ahead) {
