@@ -493,13 +493,13 @@ bool has_room_on_its_faces(EDGE const* edge) {
          });
 }
 
-// Fillets that run into each other may have no place in one sheet, but on copies they meet in a ridge.
-bool are_crossing_fillets(ENTITY_LIST const& group) {
-  auto const is_fillet = [](ENTITY* entity) {
+// Rounds that run into each other may have no place in one sheet, but on copies they meet in a ridge.
+bool are_crossing_rounds(ENTITY_LIST const& group) {
+  auto const is_round = [](ENTITY* entity) {
     EDGE const* const edge = find<ATTRIB_CONST_ROUND>(entity) ? entity_cast<EDGE>(entity) : nullptr;
-    return edge && !is_convex(edge) && (has_mark(edge, carried_over) || has_room_on_its_faces(edge));
+    return edge && (has_mark(edge, carried_over) || has_room_on_its_faces(edge));
   };
-  return std::ranges::all_of(group, is_fillet) && (has_crossing_parts(group) || meet_in_plain_mitres(group));
+  return std::ranges::all_of(group, is_round) && (has_crossing_parts(group) || meet_in_plain_mitres(group));
 }
 
 // Whether two are carried over one blend of the first group, and come near to each other there, though the ball of one
@@ -561,7 +561,7 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
   bool const may_be_divided = can_be_divided_at_mitres(group, together) || has_chain_for_one_ball(group, together) ||
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
-  bool const have_ridge = has_no_sheet && are_crossing_fillets(group);
+  bool const have_ridge = has_no_sheet && are_crossing_rounds(group);
   if (!allowance.left() || !(may_be_divided || have_ridge)) check_outcome(together.result);
   run_record const in_turn = may_be_divided ? fix_sequences_in_turn(group, allowance, fix) : together;
   if (in_turn.result.ok()) return;

@@ -293,8 +293,20 @@ class transition_table : cap_rf {
     }
     if (!is_EDGE(rollon.entity) && !closes_in_beyond_a_land(rollon, side)) return true;
     if (follows_its_chain(rollon, side)) return true;
+    if (turns_along_a_foot(rollon, side)) return false;
     far_edge_follow_ons::note_one();
     return !far_edge_follow_ons::forbidden();
+  }
+
+  // The ball rests on the far edge of a land, or on what an earlier round has left of that, and comes to a flat wall.
+  // Along the foot of this it would turn away from its edge, and leave a part of that sharp.
+  bool turns_along_a_foot(bl_ent_list const& rollon, contact_side side) const {
+    EDGE const* const onto = entity_cast<EDGE>(rollon.entity);
+    EDGE const* const rest = entity_cast<EDGE>(b_[opposite(side)].contact->support()->entity);
+    auto const is_flat = [](FACE const* face) { return is_PLANE(face->geometry()); };
+    return balls_on_far_edges_stop_at_walls() && convex && b_[side].on_face() && onto && rest &&
+           blend_edge_convexity(onto) == concave_edge_class && blend_edge_convexity(rest) != concave_edge_class &&
+           std::ranges::all_of(faces_of(onto), is_flat);
   }
 
   // The wall beside the next edge of the chain has a far edge, too. Straight on, the ball would leave that edge sharp.
