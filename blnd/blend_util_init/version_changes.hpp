@@ -1652,6 +1652,10 @@ inline bool merged_edges_keep_their_contacts() { return version_at_least(10, 0, 
 
 // ---- After the Boolean
 
+// A round that is left over is only made where the others have left it the faces beside its edge. Before, it might take
+// all of the land between them.
+inline bool remaining_rounds_need_their_faces() { return version_at_least(17, 0, 0); }
+
 // A new edge that runs along one of the body counts as smooth only if its faces are tangent. Before, it was enough that
 // it ran within a face on one side.
 inline bool edges_along_the_body_are_measured() { return version_at_least(15, 0, 0); }

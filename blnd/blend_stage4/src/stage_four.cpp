@@ -190,9 +190,17 @@ bool make_together(ENTITY_LIST attributes, BODY* blank) {
       .ok();
 }
 
-void make_remaining_rounds(BODY* blank, bool past_tight_corner) {
+// Whether another blend has taken a face beside the edge, as one does that is wider than the land between the two. No
+// ball of the other would fit there, but for one that rests so far away that it takes all of the land.
+bool has_lost_its_place(ATTRIB_CONST_ROUND const* round, ENTITY_LIST const& blend_faces) {
+  return remaining_rounds_need_their_faces() &&
+         std::ranges::any_of(faces_of(round->blended_edge()), [&](FACE* face) { return blend_faces.contains(face); });
+}
+
+void make_remaining_rounds(BODY* blank, ENTITY_LIST const& blend_faces, bool past_tight_corner) {
   ENTITY_LIST tried;
   while (ATTRIB_CONST_ROUND* const round = choose_unmade_round(blank)) {
+    if (has_lost_its_place(round, blend_faces)) return;
     ENTITY_LIST const run = past_tight_corner ? rounds_rolled_along(round) : ENTITY_LIST{round};
     if (tried.contains(round) || !make_together(run, blank)) return;
     tried.add(round);
@@ -224,7 +232,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   split_at_ridges(blend_faces);
   check_changes_past_spikes(blank, blend_faces);
   if (surfaces_may_have_approximating_curves()) make_approximating_curves(blend_faces, tol);
-  make_remaining_rounds(blank, past_tight_corner);
+  make_remaining_rounds(blank, blend_faces, past_tight_corner);
   reject_unmade_blends(blank);
   fix_up_blend_faces_list(blank, blend_faces);
 }
