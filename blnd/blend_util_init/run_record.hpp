@@ -44,6 +44,8 @@ struct run_record {
   bool networks_parted = false;
   // Rounds were made in two halves, for corners that ask for different orders.
   bool rounds_halved = false;
+  // A rim's round came to a fillet that was to be made after it.
+  bool rims_came_late = false;
   // Where no patch was found for a vertex, nobody had tried whether the sections there leave room for one.
   bool sections_untried = false;
 

@@ -183,6 +183,10 @@ inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 
 // Before, the opposite order was tried, which makes another body.
 inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); }
 
+// Where a rim is listed before a foot that its round reaches, and cannot be made in that order, it is refused. Before,
+// the fillet was made first, and the round ended in steps beside that.
+inline bool rims_keep_their_place() { return version_at_least(17, 0, 0); }
+
 // Where one of two blends that meet has drawn the edge of the other out past the end of a wall, the other goes on to
 // the new corner. Before, it was refused, or made first, with steps.
 inline bool blends_follow_edges_drawn_out() { return version_at_least(17, 0, 0); }

@@ -1,5 +1,6 @@
 #include "blnd/blend_api/edge_operations.hpp"
 
+#include <algorithm>
 #include <functional>
 #include <unordered_map>
 
@@ -7,6 +8,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
+#include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
@@ -119,6 +121,7 @@ class blend_request {
     }
     if (with_vertex_blends) mark_blend_vertices(edges, entities);
     members_->add_ent(entities);
+    listed_count_ = members_->list().count();
   }
 
   ENTITY_LIST const& entities() const { return members_->list(); }
@@ -133,6 +136,27 @@ class blend_request {
       if (!graph.empty()) found.push_back(graph);
     }
     return found;
+  }
+
+  // The place of an edge in the caller's list; -1 for one that came later.
+  int place_in_list(ENTITY const* entity) const {
+    int const place = is_EDGE(entity) ? entities().lookup(entity) : -1;
+    return place < listed_count_ ? place : -1;
+  }
+  // Whether any of its edges is listed before that place.
+  bool is_listed_before(int place, ENTITY_LIST const& graph) const {
+    return std::ranges::any_of(graph, [&](ENTITY const* entity) {
+      int const own = place_in_list(entity);
+      return own >= 0 && own < place;
+    });
+  }
+  // Of the foot that is listed last in the graph, or after another one.
+  int place_of_last_foot(ENTITY_LIST const& graph, int other) const {
+    for (ENTITY const* entity : graph) {
+      int const place = place_in_list(entity);
+      if (place > other && blend_edge_convexity(static_cast<EDGE const*>(entity)) == concave_edge_class) other = place;
+    }
+    return other;
   }
 
   ENTITY_LIST graph_of(ENTITY* start) const {
@@ -224,6 +248,7 @@ class blend_request {
   }
 
   scoped_entity<LOP_PROTECTED_LIST> members_;
+  int listed_count_ = 0;
   ENTITY_LIST finished_faces_;
   repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;
@@ -351,6 +376,7 @@ ENTITY_LIST edges_beside(ENTITY_LIST const& handled, ENTITY_LIST const& edges) {
 void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several, api_step make_in_turn) {
   if (!several) return check_outcome(make_in_turn());
   networks_made_in_turn const in_turn;
+  faces_made_in_turn const since_now(edges);
   check_outcome(asked_blends(edges, meaning).make(make_in_turn).result);
 }
 
@@ -418,6 +444,7 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   scoped_entity<LOP_PROTECTED_LIST> const crossing(new LOP_PROTECTED_LIST);  // They need one request.
   if (several) crossing->add_ent(crossing_on_lands(edges_beside(together, request.entities())));
   auto const make = [&] {
+    int last_foot = -1;  // of those made so far, by its place in the list
     for (; start; start = next()) {
       ENTITY_LIST graph = request.begin_graph_of(start, notes);
       if (crossing->list().contains(start)) {
@@ -425,6 +452,10 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
           if (is_EDGE(other) && !graph.contains(other)) graph.add(request.begin_graph_of(other, notes));
         }
       }
+      std::optional<networks_in_another_order> other;
+      if (request.is_listed_before(last_foot, graph)) other.emplace();
+      last_foot = request.place_of_last_foot(graph, last_foot);
+      if (rims_come_late(graph, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, start);
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
       if (notes.edges_may_be_replaced) check_outcome(api_set_const_rounds(request.take_replaced_edges(kind), radius));
@@ -452,14 +483,22 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(edges_); });
   }
 
-  bool has_broken_rounds() const { return has_broken_rounds_; }
-  // Few requests have such edges. The others are to get as far through the later ways as without this one.
-  run_record run_along_replaced_edges() {
-    retry_allowance::cost const before = retry_allowance::spent_so_far();
-    run_record const made = run_exactly([&] { return run_in_turn(edges_, {.edges_may_be_replaced = true}); });
-    if (!made.result.ok()) retry_allowance::spend(before - retry_allowance::spent_so_far());
-    return made;
+  bool have_rims_come_late() const { return rims_came_late_; }
+  // Those that are listed before a foot. One that comes last in the list stays there.
+  run_record run_rims_first() {
+    std::vector<EDGE*> order = edges_.array<EDGE>();
+    auto const is_of = [](edge_convexity_class kind) {
+      return [kind](EDGE const* edge) { return edge->geometry() && blend_edge_convexity(edge) == kind; };
+    };
+    auto const last_foot = std::find_if(order.rbegin(), order.rend(), is_of(concave_edge_class));
+    std::stable_partition(order.begin(), last_foot.base(), is_of(convex_edge_class));
+    ENTITY_LIST sorted;
+    for (EDGE* edge : order) sorted.add(edge);
+    return run_for_free(sorted, {.edges_may_be_replaced = true, .networks_keep_their_order = true});
   }
+
+  bool has_broken_rounds() const { return has_broken_rounds_; }
+  run_record run_along_replaced_edges() { return run_for_free(edges_, {.edges_may_be_replaced = true}); }
 
   bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
   run_record run_finely() {
@@ -480,6 +519,7 @@ class edge_call {
     rest_.emplace(tried.allowance);
     ENTITY_LIST reversed = edges_;
     reversed.reverse();
+    networks_in_another_order const other;
     run_record const made = run_exactly([&] { return run_in_turn(reversed); });
     if (made.result.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
     return made;
@@ -501,6 +541,7 @@ class edge_call {
   run_record run_in_full_reverse() {
     ENTITY_LIST reversed = edges_;
     reversed.reverse();
+    networks_in_another_order const other;
     return run_exactly([&] { return run_in_turn(reversed, {.networks_keep_their_order = true}); });
   }
 
@@ -533,6 +574,14 @@ class edge_call {
     return found;
   }
 
+  // Few requests need such a way. The others are to get as far through the later ones as without it.
+  run_record run_for_free(ENTITY_LIST const& edges, in_turn_notes const& notes) {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = run_exactly([&] { return run_in_turn(edges, notes); });
+    if (!made.result.ok()) retry_allowance::spend(before - retry_allowance::spent_so_far());
+    return made;
+  }
+
   template <class Run>
   run_record run_exactly(Run run) {
     if (!near_misses_are_told_apart()) return run();
@@ -548,6 +597,7 @@ class edge_call {
     made.several_networks = notes.several_networks;
     more_than_two_networks_ = notes.more_than_two_networks;
     has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
+    rims_came_late_ = rims_came_late_ || made.rims_came_late;
     if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
   }
@@ -559,12 +609,14 @@ class edge_call {
   bool coarser_fixes_may_help_ = false;
   bool more_than_two_networks_ = false;
   bool has_broken_rounds_ = false;
+  bool rims_came_late_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
 constexpr way<edge_call> ways_to_round[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
+    {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/chamfer_setters.hpp"
@@ -16,6 +17,8 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -73,10 +76,20 @@ bool is_fillet(FACE const* face, QELposition const& at, double radius) {
                              [&](double bend) { return outwards * bend * radius < -(1.0 + QELresnor); });
 }
 
+// Whether that face has been made with the blend, as its ball rolled there from the other side.
+bool is_new_fillet(FACE const* face, QELposition const& at, double radius) {
+  if (!faces_made_in_turn::contain(face)) return false;
+  surface_foot const foot = face->geometry()->equation().find_foot(at, NULL_REF, {.curvatures = true});
+  double const outwards = face->sense() == FORWARD ? 1.0 : -1.0;
+  return std::ranges::any_of(foot.curvatures.curvature,
+                             [&](double bend) { return std::fabs(outwards * bend * radius + 1.0) < QELresfit; });
+}
+
 class fillet_search {
  public:
-  fillet_search(EDGE const* edge, fillet_sizes sizes)
+  fillet_search(EDGE const* edge, fillet_sizes sizes, bool only_new = false)
       : edge_(edge),
+        only_new_(only_new),
         may_roll_on_(sizes == fillet_sizes::any),
         largest_(sizes == fillet_sizes::any ? 1.0 / QELresnor : *size_of(find_ffblend_attrib(edge))),
         path_(edge->geometry()->equation()),
@@ -104,8 +117,10 @@ class fillet_search {
 
   // Whether one of the edge's own faces is such a fillet, or as large as the ball.
   bool lies_on_fillet(blend_side side) const {
-    return is_fillet(face_on(side), edge_->mid_pos(), largest_ * (1.0 + QELresfit));
+    return lies_before(face_on(side), edge_->mid_pos(), largest_ * (1.0 + QELresfit));
   }
+
+  bool lies_on_fillet() const { return lies_on_fillet(left_side) || lies_on_fillet(right_side); }
 
   // Whether the ball touches both faces there, and not the far edge of one that is narrower.
   bool has_room_at(double t) const {
@@ -121,6 +136,16 @@ class fillet_search {
 
  private:
   bool is_ring() const { return edge_->start() == edge_->end(); }
+  bool lies_before(FACE const* face, QELposition const& at, double largest) const {
+    return only_new_ ? is_new_fillet(face, at, *size_of(find_ffblend_attrib(edge_))) : is_fillet(face, at, largest);
+  }
+  // An edge that runs into a fillet ends there, whichever is made first.
+  bool is_across_end(FACE const* fillet) const {
+    return !is_ring() && std::ranges::any_of(vertices_of(edge_), [&](VERTEX const* end) {
+      return std::ranges::any_of(edges_around(end),
+                                 [&](EDGE const* next) { return std::ranges::count(faces_of(next), fillet) > 0; });
+    });
+  }
   FACE const* face_on(blend_side side) const { return side_coedge(edge_, side)->face(); }
 
   std::optional<QELposition> contact_at(double t, blend_side side) const {
@@ -133,7 +158,7 @@ class fillet_search {
     EDGE* const edge = coedge->edge();
     FACE const* const beyond = face_across(coedge);
     if (edge == edge_ || !beyond || !edge->geometry() || !bl_edge_mid_smooth(edge)) return std::nullopt;
-    if (!is_fillet(beyond, edge->mid_pos(), largest_)) return std::nullopt;
+    if (!lies_before(beyond, edge->mid_pos(), largest_) || (only_new_ && is_across_end(beyond))) return std::nullopt;
     for (double const share : {0.5, 0.1, 0.9, 0.0, 1.0}) {
       QELposition const place = edge_param_pos(edge, edge->param_range().interpolate(share));
       double const t = path_.foot_param(place, range_.mid_pt());
@@ -220,6 +245,7 @@ class fillet_search {
   }
 
   EDGE const* edge_;
+  bool only_new_;
   bool may_roll_on_;  // The ball may also be able to leave its face over a smooth edge, as at an upright fillet.
   double largest_;    // The radius of a fillet is less.
   curve const& path_;
@@ -317,6 +343,38 @@ void blend_between(std::vector<double> const& joints, BODY* body, ENTITY_LIST co
 
 bool end_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
   return !stretches_at_fillets(blended, sizes).empty();
+}
+
+// Whether some of the rounds lie on such fillets, and others do not.
+static bool are_partly_on_new_fillets(ENTITY_LIST const& blended) {
+  auto const is_on_fillet = [](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return edge && std::ranges::any_of(faces_of(edge), faces_made_in_turn::contain) && is_free_convex_edge(edge) &&
+           fillet_search(edge, fillet_sizes::any, /*only_new=*/true).lies_on_fillet();
+  };
+  auto const is_beside = [&](ENTITY const* entity) {
+    return is_free_convex_edge(entity_cast<EDGE>(entity)) && !is_on_fillet(entity);
+  };
+  return std::ranges::any_of(blended, is_on_fillet) && std::ranges::any_of(blended, is_beside);
+}
+
+static bool end_at_new_fillets(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(blended, [](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!is_free_convex_edge(edge)) return false;
+    double covered = 0.0;
+    for (QELinterval const& stretch : fillet_search(edge, fillet_sizes::any, /*only_new=*/true).stretches())
+      covered += stretch.length();
+    return covered > 0.0 && covered < (1.0 - QELresfit) * edge->curve_range().length();
+  });
+}
+
+bool rims_come_late(ENTITY_LIST const& network, fillet_places places) {
+  if (!networks_in_another_order::any() || !rims_keep_their_place()) return false;
+  bool const found =
+      are_partly_on_new_fillets(network) || (places == fillet_places::anywhere && end_at_new_fillets(network));
+  if (found) note_in_record(&run_record::rims_came_late);
+  return found;
 }
 
 void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,

@@ -23,4 +23,10 @@ bool end_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes);
 void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
+// A rim whose round reaches a foot gets another shape if the foot is filleted before it. So where networks are made in
+// another order than was asked for, a round that comes to such a fillet along a part of its edges is refused. It would
+// end in steps there. It costs less to see where a fillet has taken the place of the rim.
+enum class fillet_places { on_the_rim, anywhere };
+bool rims_come_late(ENTITY_LIST const& network, fillet_places places);
+
 }  // namespace qel

@@ -358,6 +358,7 @@ class marked_blends {
     made.is_final = made.code() == BL_EMPTY_SHEET || (made.code() == BL_SMOOTH_EDGE && has_smooth_edge());
     // The same is to be done once more, and may cost as much.
     if (made.caps_beside_edges && !made.result.ok()) retry_allowance::give_back_since(before);
+    made.is_final = made.is_final || (!made.result.ok() && come_after_their_fillets());
     return made;
   }
 
@@ -633,8 +634,10 @@ class marked_blends {
     return may_reshape_ && is_solid_body(body_) && rests_on_notched_edge(entities_);
   }
   bool reach_fillets(fillet_sizes sizes) const {
-    return may_reshape_ && edges_are_blended_in_one_piece() && is_solid_body(body_) && end_at_fillets(entities_, sizes);
+    return may_reshape_ && edges_are_blended_in_one_piece() && is_solid_body(body_) &&
+           end_at_fillets(entities_, sizes) && !come_after_their_fillets();
   }
+  bool come_after_their_fillets() const { return may_reshape_ && rims_come_late(entities_, fillet_places::anywhere); }
   bool reach_smaller_fillets() const { return reach_fillets(fillet_sizes::smaller_than_the_ball); }
   bool reach_any_fillets() const { return reach_fillets(fillet_sizes::any); }
   run_record run_up_to_fillets() {

@@ -14,6 +14,7 @@
 #include "blnd/blend_api/src/awaited_stops.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
+#include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
@@ -732,7 +733,10 @@ class networks_in_turn {
   }
   bool have_crossed_on_lands() const { return cross_on_lands_; }
   run_record run_over_each_other() {
+    faces_made_in_turn const since_now(request_.entities);
+    std::optional<networks_in_another_order> other;
     auto const fix = [&](ENTITY_LIST const& entities) {
+      if (rims_come_late(entities, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, entities.first());
       one_network network(request_, entities);
       check_outcome(try_ways(ways_to_fix_a_network, network));
     };
@@ -741,6 +745,7 @@ class networks_in_turn {
       progress made;
       run_record const run = request_.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
       if (run.result.ok() || made.has_no_place || !order.move(made.latest) || !tried.allowance.left()) return run;
+      if (!other) other.emplace();
     }
   }
 
@@ -838,6 +843,16 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
 };
 
 }  // namespace
+
+// A mark is newer than any face that it was made beside.
+faces_made_in_turn::faces_made_in_turn(ENTITY_LIST const& marked) {
+  std::uint64_t newest = 0;
+  for (ENTITY const* entity : marked) {
+    if (ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(entity)) newest = std::max(newest, mark->serial_number());
+  }
+  if (newest > 0) newest_mark_ = std::min(newest_mark_, newest);
+}
+bool faces_made_in_turn::contain(FACE const* face) { return face->serial_number() > newest_mark_; }
 
 bool meet_in_pairs(ENTITY_LIST const& entities) {
   std::vector<VERTEX const*> ends;

@@ -3,7 +3,9 @@
 // Blends that run into each other can often be made where the first is a part of the body that the next one meets.
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <limits>
 
 #include "blnd/blend_util_init/run_record.hpp"
 #include "kernel/base/counted_scope.hpp"
@@ -14,6 +16,7 @@
 namespace qel {
 
 class BODY;
+class FACE;
 class retry_allowance;
 
 // Makes some blends together, or raises.
@@ -37,6 +40,23 @@ class sequences_stay_together : public counted_scope<sequences_stay_together> {}
 // While the networks of a call are made one after the other. Where one of them leaves another no room, their order is
 // to change before any of them is divided.
 class networks_made_in_turn : public counted_scope<networks_made_in_turn> {};
+// While the order of these is not the one asked for, since they could not be made in that.
+class networks_in_another_order : public counted_scope<networks_in_another_order> {};
+
+// Tells the faces that have come since some edges were marked, from then on.
+class faces_made_in_turn {
+ public:
+  explicit faces_made_in_turn(ENTITY_LIST const& marked);
+  faces_made_in_turn(faces_made_in_turn const&) = delete;
+  faces_made_in_turn& operator=(faces_made_in_turn const&) = delete;
+  ~faces_made_in_turn() { newest_mark_ = outer_; }
+
+  static bool contain(FACE const* face);
+
+ private:
+  static inline std::uint64_t newest_mark_ = std::numeric_limits<std::uint64_t>::max();
+  std::uint64_t outer_ = newest_mark_;
+};
 
 // A part is what meets at vertices, on common faces. Others may be so wide that they would cross on a face between
 // them.
