@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -21,7 +22,8 @@ bool tvx_entity_entity_switched(blend_edge const* edge, opt_ref<ATT_BL_ENT_ENT*>
 }
 
 bool is_left_to_chain_ball(blend_edge const* edge) {
-  if (!edge || edge->seq->closed() || edge->seq->first == edge->seq->last) return false;
+  if (!edge || !balls_may_outgrow_the_faces_beside_some_edges()) return false;
+  if (edge->seq->closed() || edge->seq->first == edge->seq->last) return false;
   ATTRIB_FFBLEND const* const own = find_ffblend_attrib(edge->edge);
   return own && own->suspended() && own->error_mess() == BL_NARROW_SUPPORT;
 }

@@ -80,8 +80,8 @@ class neighbour_search {
       edges_[i] = entity_cast<EDGE>(sides[i].contact->support()->entity);
     }
     // The supports keep their order also along edges that run the other way.
-    int const sense = edge_ && old->seq_sense() != 0 ? earmark_sense(old, segment, sides[0]) : 0;
-    if (sense == 0 || (sense == 1) == ((end_ == at_end) == (edge_->sense == FORWARD))) return;
+    if (!edge_ || old->seq_sense() == 0 || !balls_may_outgrow_the_faces_beside_some_edges()) return;
+    if ((earmark_sense(old, segment, sides[0]) == 1) == ((end_ == at_end) == (edge_->sense == FORWARD))) return;
     end_ = opposite(end_);
     std::swap(faces_[0], faces_[1]);
     std::swap(edges_[0], edges_[1]);
