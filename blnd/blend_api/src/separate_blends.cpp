@@ -199,18 +199,26 @@ std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
     edge->geometry()->equation().point_perp(point, foot);
     return reach_of_blend(edge) / std::max(distance(point, foot), QELresabs);
   };
-  for (ENTITY* entity : blended) {
-    EDGE* const edge = entity_cast<EDGE>(entity);
-    if (!edge || !edge->geometry()) continue;
-    for (COEDGE const* side : coedges_of(edge)) {
-      COEDGE const* const between = side->next();
-      if (!between || blended.contains(between->edge())) continue;
-      VERTEX* const far_end = between->end();
-      for (EDGE* other : edges_around(far_end)) {
-        crossing const found{{edge, between->start()}, {other, far_end}};
-        if (other != edge && blended.contains(other) && other->geometry() && suits(found) &&
-            share(edge, far_end->position()) + share(other, between->start()->position()) > 1.0)
-          return found;
+  auto const find_beside = [&](COEDGE const* side, bool ahead) -> std::optional<crossing> {
+    COEDGE const* const between = ahead ? side->next() : side->previous();
+    if (!between || blended.contains(between->edge())) return std::nullopt;
+    EDGE* const edge = side->edge();
+    VERTEX* const near_end = ahead ? between->start() : between->end();
+    VERTEX* const far_end = ahead ? between->end() : between->start();
+    for (EDGE* other : edges_around(far_end)) {
+      crossing const found{{edge, near_end}, {other, far_end}};
+      if (other != edge && blended.contains(other) && other->geometry() && suits(found) &&
+          share(edge, far_end->position()) + share(other, near_end->position()) > 1.0)
+        return found;
+    }
+    return std::nullopt;
+  };
+  for (bool const ahead : {true, false}) {
+    for (ENTITY* entity : blended) {
+      EDGE* const edge = entity_cast<EDGE>(entity);
+      if (!edge || !edge->geometry()) continue;
+      for (COEDGE const* side : coedges_of(edge)) {
+        if (std::optional<crossing> const found = find_beside(side, ahead)) return found;
       }
     }
   }
