@@ -490,8 +490,9 @@ class marked_blends {
     std::optional<sequences_stay_together> together;
     if (meet_in_mitres()) together.emplace();
     run_record made;
-    made.result = fix_by_networks(
-        {body_, entities_, tried.told, tried.allowance, fix_marked, [&](api_step fix) { return attempt(fix); }});
+    auto const fix_in_any_way = [&](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
+    made.result = fix_by_networks({body_, entities_, tried.told, tried.allowance, fix_marked, fix_in_any_way,
+                                   [&](api_step fix) { return attempt(fix); }});
     // This says more than how the blends got into each other's way. But those that meet may still have room apart.
     made.is_final = made.code() == BL_BLEND_TOO_BIG && !meet_in_mitres();
     return made;

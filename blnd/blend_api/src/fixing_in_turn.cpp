@@ -702,10 +702,11 @@ void fix_in_ridges_across(failed_request const& request) {
   ENTITY_LIST const convex = of_convex_networks(request.entities), others = without(request.entities, convex);
   std::vector<QELposition> filled = middles_of_concave_edges(others);
   auto const is_open = [&](QELposition const& middle) { return point_in_body(middle, request.body) != point_inside; };
+  bool const crossed_on_lands = !networks_across_lands(request.entities).empty();
   fix_and_cut(
       request.body, others, convex,
       [&](BODY* body, ENTITY_LIST const& entities) {
-        request.fix(body, entities);
+        (crossed_on_lands ? request.fix_in_any_way : request.fix)(body, entities);
         std::erase_if(filled, is_open);
       },
       [&](BODY* body, ENTITY_LIST const& entities) {
@@ -759,7 +760,8 @@ class networks_in_turn {
     used_up_stops_kept const kept;
     run_record const together = request_.attempt([&] { request_.fix(request_.body, ordered); });
     if (together.result.ok()) return together;
-    failed_request const apart{request_.body, ordered, together, request_.allowance, request_.fix, request_.attempt};
+    failed_request const apart{request_.body,           ordered,         together, request_.allowance, request_.fix,
+                               request_.fix_in_any_way, request_.attempt};
     return networks_in_turn(apart).run_by_networks();
   }
 

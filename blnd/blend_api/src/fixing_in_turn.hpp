@@ -85,6 +85,8 @@ struct failed_request {
   retry_allowance const& allowance;
   // Makes some of the blends together, or raises.
   std::function<void(BODY*, ENTITY_LIST const&)> fix;
+  // The same, in whatever way a request for them alone would take.
+  std::function<void(BODY*, ENTITY_LIST const&)> fix_in_any_way;
   // Runs a step that makes all of them, and undoes it if it fails or leaves anything to be desired.
   std::function<run_record(api_step)> attempt;
 };
