@@ -621,7 +621,7 @@ ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST
   auto const fix = [&](ENTITY_LIST const& network) {
     check_outcome(asked_blends(network).make([&] { request.fix(body, network); }).result);
   };
-  ENTITY_LIST left = crossing_earlier_ones(entities);
+  ENTITY_LIST left = kind == convex_edge_class ? crossing_earlier_ones(entities) : ENTITY_LIST();
   entities = without(entities, left);
   while (true) {
     progress made;
@@ -645,11 +645,15 @@ ENTITY_LIST of_convex_networks(ENTITY_LIST const& entities) {
   return convex;
 }
 
+// Whether networks of both convexities, which come last in ridges, would find the rounds of others on a land.
+bool cross_mixed_networks(ENTITY_LIST const& entities) {
+  return !of_convex_networks(entities).empty() &&
+         std::ranges::any_of(networks_across_lands(entities), [](crossing_networks const& pair) {
+           return !is_of_kind(pair.first, convex_edge_class) || !is_of_kind(pair.second, convex_edge_class);
+         });
+}
+
 void fix_in_ridges(failed_request const& request) {
-  // Those of both convexities come last, and find rounds there.
-  for (auto const& [first, second] : networks_across_lands(request.entities)) {
-    if (!is_of_kind(first, convex_edge_class) || !is_of_kind(second, convex_edge_class)) bl_sys_error(BL_UNFIN_SHEET);
-  }
   ENTITY_LIST const convex = of_convex_networks(request.entities);
   std::vector<std::pair<awaited_entity, resting_places>> others;
   for (ENTITY* entity : without(request.entities, convex)) others.emplace_back(entity, entity);
@@ -769,6 +773,7 @@ class networks_in_turn {
   bool may_cross() const {
     return std::ranges::none_of(request_.entities, find<ATTRIB_CONC_BLEND>) && is_solid_body(request_.body);
   }
+  bool may_cross_apart() const { return may_cross() && !cross_mixed_networks(request_.entities); }
   run_record run_in_ridges() {
     return request_.attempt([&] { fix_in_ridges(request_); });
   }
@@ -835,7 +840,7 @@ class networks_in_turn {
 constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
     {"network by network", always, &networks_in_turn::run_by_networks, tells_its_error},
     {"with all their stops", &networks_in_turn::have_stops_used_up, &networks_in_turn::run_with_all_stops},
-    {"so that they meet in ridges", &networks_in_turn::may_cross, &networks_in_turn::run_in_ridges},
+    {"so that they meet in ridges", &networks_in_turn::may_cross_apart, &networks_in_turn::run_in_ridges},
     {"in ridges, with all their stops", &networks_in_turn::may_cross_with_all_stops,
      &networks_in_turn::run_in_ridges_with_all_stops},
     {"in ridges across both convexities", &networks_in_turn::may_cross_both_convexities,
