@@ -628,6 +628,7 @@ constexpr way<edge_call> ways_to_round[] = {
 constexpr way<edge_call> ways_to_chamfer[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
+    {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
