@@ -181,21 +181,13 @@ class blend_request {
     return nullptr;
   }
 
-  // The graph to fix next. A fix that succeeds and leaves its mark would otherwise be repeated for ever.
+  // What to fix next: a graph, and all that it is to meet in ridges.
   ENTITY_LIST begin_graph_of(ENTITY* start, in_turn_notes& notes) {
-    if (starts_.contains(start)) bl_sys_error(BL_UNFIN_SHEET, start);
-    starts_.add(start);
-    ENTITY_LIST graph = graph_of(start);
-    for (ENTITY* entity : graph) {
-      auto const place = places_.find(entity);
-      if (place != places_.end() && place->second.are_taken({entity})) bl_sys_error(BL_BLEND_TOO_BIG, entity);
+    ENTITY_LIST graph = begin_single_graph_of(start, notes);
+    if (!crossing_->list().contains(start)) return graph;
+    for (ENTITY* other : crossing_->list()) {
+      if (is_EDGE(other) && !graph.contains(other)) graph.add(begin_single_graph_of(other, notes));
     }
-    auto const network =
-        std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
-    if (network == networks_.end()) return graph;
-    notes.has_broken_a_network = network->is_broken();
-    if (notes.has_broken_a_network) bl_sys_error(BL_BLEND_TOO_BIG, start);
-    network->begin();
     return graph;
   }
 
@@ -208,9 +200,14 @@ class blend_request {
 
   void await_networks_beside(ENTITY_LIST const& handled, in_turn_notes const& notes) {
     if (!later_networks_stay_whole()) return;
+    ENTITY_LIST awaited;
     for (ENTITY_LIST const& graph : graphs()) {
-      if (!handled.contains(graph.first())) networks_.emplace_back(graph, notes.edges_may_be_replaced);
+      if (handled.contains(graph.first())) continue;
+      networks_.emplace_back(graph, notes.edges_may_be_replaced);
+      awaited.add(graph);
     }
+    ENTITY_LIST const crossing = crossing_on_lands(awaited);
+    if (!is_tvk_chamfer_graph(crossing)) crossing_->add_ent(crossing);
   }
 
   ENTITY_LIST take_replaced_edges(edge_convexity_class earlier) {
@@ -247,8 +244,27 @@ class blend_request {
     return edge;
   }
 
+  // A fix that succeeds and leaves its mark would otherwise be repeated for ever.
+  ENTITY_LIST begin_single_graph_of(ENTITY* start, in_turn_notes& notes) {
+    if (starts_.contains(start)) bl_sys_error(BL_UNFIN_SHEET, start);
+    starts_.add(start);
+    ENTITY_LIST graph = graph_of(start);
+    for (ENTITY* entity : graph) {
+      auto const place = places_.find(entity);
+      if (place != places_.end() && place->second.are_taken({entity})) bl_sys_error(BL_BLEND_TOO_BIG, entity);
+    }
+    auto const network =
+        std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
+    if (network == networks_.end()) return graph;
+    notes.has_broken_a_network = network->is_broken();
+    if (notes.has_broken_a_network) bl_sys_error(BL_BLEND_TOO_BIG, start);
+    network->begin();
+    return graph;
+  }
+
   scoped_entity<LOP_PROTECTED_LIST> members_;
   int listed_count_ = 0;
+  scoped_entity<LOP_PROTECTED_LIST> crossing_{new LOP_PROTECTED_LIST};  // On lands that have no room for them.
   ENTITY_LIST finished_faces_;
   repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;
@@ -441,17 +457,10 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
     return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
   };
   if (together.contains(start)) start = next();
-  scoped_entity<LOP_PROTECTED_LIST> const crossing(new LOP_PROTECTED_LIST);  // They need one request.
-  if (several) crossing->add_ent(crossing_on_lands(edges_beside(together, request.entities())));
   auto const make = [&] {
     int last_foot = -1;  // of those made so far, by its place in the list
     for (; start; start = next()) {
-      ENTITY_LIST graph = request.begin_graph_of(start, notes);
-      if (crossing->list().contains(start)) {
-        for (ENTITY* other : crossing->list()) {
-          if (is_EDGE(other) && !graph.contains(other)) graph.add(request.begin_graph_of(other, notes));
-        }
-      }
+      ENTITY_LIST const graph = request.begin_graph_of(start, notes);
       std::optional<networks_in_another_order> other;
       if (request.is_listed_before(last_foot, graph)) other.emplace();
       last_foot = request.place_of_last_foot(graph, last_foot);

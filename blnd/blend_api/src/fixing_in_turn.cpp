@@ -438,41 +438,59 @@ double distance_between(EDGE const* first, EDGE const* second) {
   return least;
 }
 
+bool reach_each_other(EDGE const* first, EDGE const* second) {
+  return distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second);
+}
+
+// Whether neither of two equal blends can be made beside the other. A chamfer can be on what another has left of its
+// face, unless that ends just there.
+bool leave_no_room(EDGE const* first, EDGE const* second) {
+  return find<ATTRIB_CONST_CHAMFER>(first)
+             ? std::fabs(distance_between(first, second) - reach_of_blend(first)) < QELresabs
+             : reach_each_other(first, second);
+}
+
+// Whether they are on both sides of a flat land of changing width, as a hole's rim and the outline of its plate are.
+bool share_uneven_land(EDGE const* first, EDGE const* second) {
+  return std::ranges::any_of(faces_of(first), [&](FACE* between) {
+    COEDGE const *const own = first->coedge(between), *const other = second->coedge(between);
+    return own && other && is_PLANE(between->geometry()) && own->loop() != other->loop() && !has_even_land(own->loop());
+  });
+}
+
 // Two networks that leave each other no room on a face between them.
 struct crossing_networks {
   ENTITY_LIST first, second;
 };
 
-// Those whose equal convex rounds leave each other no room on flat lands of changing width, as between a hole and the
-// outline of its plate. No ball fits between such a round and the edge across, and one that rests on the far side of
-// the land would leave that where it widens. None if they cross elsewhere, too.
+// Those whose equal convex blends leave each other no room on flat lands of changing width, as between a hole and the
+// outline of its plate. No ball fits between a round and the edge across, and one that rests on the far side of
+// the land would leave that where it widens.
 std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities) {
   std::vector<crossing_networks> found;
   if (!later_networks_stay_whole() || !have_one_size(entities)) return found;
-  ENTITY_LIST rounds;
+  ENTITY_LIST first;
+  find_network(entities.first(), first, entities);
+  if (first.iteration_count() == entities.iteration_count()) return found;
+  ENTITY_LIST convex;
   for (ENTITY* entity : entities) {
     EDGE* const edge = entity_cast<EDGE>(entity);
-    if (edge && find<ATTRIB_CONST_ROUND>(edge) && blend_edge_convexity(edge) == convex_edge_class) rounds.add(edge);
+    bool const suits = edge && (find<ATTRIB_CONST_ROUND>(edge) || find<ATTRIB_CONST_CHAMFER>(edge));
+    if (suits && blend_edge_convexity(edge) == convex_edge_class) convex.add(edge);
   }
-  bool const elsewhere = any_crossing_pair(rounds, [&](EDGE* first, EDGE* second) {
+  any_crossing_pair(convex, [&](EDGE* first, EDGE* second) {
+    auto const is_known = [&](crossing_networks const& pair) {
+      return (pair.first.contains(first) && pair.second.contains(second)) ||
+             (pair.first.contains(second) && pair.second.contains(first));
+    };
+    if (std::ranges::any_of(found, is_known)) return false;
     ENTITY_LIST network;
     find_network(first, network, entities);
-    if (network.contains(second) || !(distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second)))
-      return false;
-    for (FACE* between : faces_of(first)) {
-      COEDGE const *const own = first->coedge(between), *const other = second->coedge(between);
-      if (!own || !other) continue;
-      if (!is_PLANE(between->geometry()) || own->loop() == other->loop() || has_even_land(own->loop())) return true;
-      auto const is_known = [&](crossing_networks const& pair) {
-        return (pair.first.contains(first) && pair.second.contains(second)) ||
-               (pair.first.contains(second) && pair.second.contains(first));
-      };
-      if (std::ranges::any_of(found, is_known)) continue;
-      find_network(second, found.emplace_back(network, ENTITY_LIST()).second, entities);
-    }
+    if (network.contains(second) || !leave_no_room(first, second) || !share_uneven_land(first, second)) return false;
+    find_network(second, found.emplace_back(network, ENTITY_LIST()).second, entities);
     return false;
   });
-  return elsewhere ? std::vector<crossing_networks>() : found;
+  return found;
 }
 
 // A network of a request that has failed as a whole, with the ways listed below.
@@ -731,13 +749,8 @@ class networks_in_turn {
   static constexpr char const* title = "blends in turn";
   failed_runs tried;
 
-  // Equal rounds that have no room beside each other meet in ridges, if they can.
   run_record run_by_networks() {
-    cross_on_lands_ = !networks_across_lands(request_.entities).empty();
-    return cross_on_lands_ ? record_run([] { bl_sys_error(BL_UNFIN_SHEET); }) : run_over_each_other();
-  }
-  bool have_crossed_on_lands() const { return cross_on_lands_; }
-  run_record run_over_each_other() {
+    if (!networks_across_lands(request_.entities).empty()) return record_run([] { bl_sys_error(BL_UNFIN_SHEET); });
     faces_made_in_turn const since_now(request_.entities);
     std::optional<networks_in_another_order> other;
     auto const fix = [&](ENTITY_LIST const& entities) {
@@ -834,7 +847,6 @@ class networks_in_turn {
   }
 
   failed_request const& request_;
-  bool cross_on_lands_ = false;
 };
 
 constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
@@ -845,7 +857,6 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
      &networks_in_turn::run_in_ridges_with_all_stops},
     {"in ridges across both convexities", &networks_in_turn::may_cross_both_convexities,
      &networks_in_turn::run_in_ridges_across},
-    {"over the rounds of each other", &networks_in_turn::have_crossed_on_lands, &networks_in_turn::run_over_each_other},
     {"in full reverse", &networks_in_turn::may_change_convexities, &networks_in_turn::run_in_full_reverse},
 };
 
@@ -908,11 +919,13 @@ ENTITY_LIST crossing_on_lands(ENTITY_LIST const& entities) {
     crossing.add(second);
   }
   if (crossing.empty()) return crossing;
-  bool const reach_others = any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
-    return crossing.contains(first) != crossing.contains(second) &&
-           distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second);
+  bool const reach_fillets = any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
+    if (crossing.contains(first) == crossing.contains(second) || !reach_each_other(first, second)) return false;
+    ENTITY_LIST other;
+    find_network(crossing.contains(first) ? second : first, other, entities);
+    return !is_of_kind(other, convex_edge_class);
   });
-  return reach_others ? ENTITY_LIST() : crossing;
+  return reach_fillets ? ENTITY_LIST() : crossing;
 }
 
 bool has_crossing_parts(ENTITY_LIST const& entities) {

@@ -68,9 +68,9 @@ run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const&
 void fix_parts_on_copies(BODY* body, ENTITY_LIST const& entities,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& fix);
 
-// The networks whose equal convex rounds leave each other no room on a flat land between them, as those of a hole's rim
-// and of the plate's edge beside it. They are to meet in ridges. None if they reach other blends, too, for it matters
-// which of these comes first.
+// The networks whose equal convex blends leave each other no room on a flat land between them, as those of a hole's rim
+// and of the plate's edge beside it. They are to meet in ridges. None if they reach fillets, too, for it matters which
+// of these comes first.
 ENTITY_LIST crossing_on_lands(ENTITY_LIST const& entities);
 
 // The same, but that nothing is parted that has a vertex in common, stops or not.
