@@ -379,7 +379,7 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
       return may_not_run_on && (is_across_a_gap(asked, edge, lost) || passes_a_corner(request, asked, edge, lost)) &&
-             !begins_as_before(asked, edge);
+             !begins_as_before(asked, edge) && !is_for_another(request, asked, edge);
     };
     if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
   }
