@@ -121,7 +121,7 @@ class section_reader {
   // Neither blend has a support there.
   static bool is_above_gap(VERTEX const* corner, COEDGE const* spring) {
     ATT_BL_SEG const* const segment = find_seg_attrib(spring);
-    return segment && segment->cap() && segment->contact(corner != spring->start() ? at_end : at_start)->is_above_gap();
+    return segment && segment->contact(corner != spring->start() ? at_end : at_start)->is_above_gap();
   }
 
   intercept read_corner(VERTEX const* corner, blend_side side, COEDGE const* spring, bool spring_ends_here) const {

@@ -113,7 +113,10 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
   // Above a gap in the body, it has no face to lie on.
   auto const is_above_gap = [&](intercept const& end) {
     ATT_BL_SEG const* const across = find_seg_attrib(section->cross_sh_coed);
-    return end.si_rel == si_out_face && across && (across->start()->is_above_gap() || across->end()->is_above_gap());
+    bool const is_left = &end == &section->left_intercept;
+    return across && std::ranges::any_of(std::array{across->start(), across->end()}, [&](blend_int const* contact) {
+             return contact->support()->reversed == is_left && contact->is_above_gap();
+           });
   };
   auto const lies_on = [&](intercept const& end, FACE const* face) {
     return end.si_ent == face || crosses_on_to(end, face) || is_above_gap(end);

@@ -425,7 +425,7 @@ class proto_segmenter {
     if (left > distance(point, joint)) return std::nullopt;
     if (!goes_on_past_gap(wing) && !(convex_ && is_between_lands(wing, end, point - joint))) return std::nullopt;
     blend_int const* const at_joint = rest->request_int(t);
-    return at_joint && at_joint->out() ? std::optional(t) : std::nullopt;
+    return at_joint && (at_joint->out() || ends_gap(wing, point)) ? std::optional(t) : std::nullopt;
   }
 
   // Of the spring with the line of an edge, which it may pass at an angle.
@@ -449,6 +449,16 @@ class proto_segmenter {
       });
     };
     return next && wing->partner() && touches(edge_, wing->face()) && touches(next->edge, wing->partner()->face());
+  }
+
+  // Whether the smooth edge goes on just there.
+  static bool ends_gap(COEDGE const* wing, QELposition const& point) {
+    curve const& path = wing->edge()->geometry()->equation();
+    return std::ranges::any_of(coedges_of(wing->loop()), [&](COEDGE const* other) {
+      return other != wing && other->edge()->geometry() && bl_edge_mid_smooth(other->edge()) &&
+             (same_point(other->start()->position(), point) || same_point(other->end()->position(), point)) &&
+             path.test_point_tol(coedge_mid_pos(other));
+    });
   }
 
   static bool goes_on_past_gap(COEDGE const* wing) {
