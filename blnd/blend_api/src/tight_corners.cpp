@@ -120,12 +120,14 @@ BODY* make_surroundings_of_cone(tight_corner const& corner) {
 void leave_out_features_of_wall(BODY* tool, tight_corner const& corner) {
   constexpr int samples = 8;
   QELunit_vector const upright = coedge_mid_norm(corner.on_flat);
+  edge_convexity_class const kind = corner.is_convex ? concave_edge_class : convex_edge_class;
   ENTITY_LIST features;
   {
     solid_classifier const taken(faces_of(tool));
     for (COEDGE const* side : coedges_of(corner.wall())) {
       EDGE const* const edge = side->edge();
-      if (edge == corner.edge || !edge->geometry() || !is_manifold(side) || bl_edge_mid_smooth(side->edge())) continue;
+      if (edge == corner.edge || !edge->geometry() || !is_manifold(side) || blend_edge_convexity(side->edge()) != kind)
+        continue;
       for (int i = 1; i < samples; ++i) {
         double const t = edge->param_range().interpolate(1.0 * i / samples);
         if (!perpendicular(edge_param_dir(edge, t), upright, QELresnor) &&
