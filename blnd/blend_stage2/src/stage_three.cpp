@@ -156,6 +156,13 @@ ENTITY_LIST cap_faces_of(BODY const* sheet) {
   return caps;
 }
 
+bool is_convex_sheet(BODY const* sheet) {
+  return std::ranges::all_of(faces_of(sheet), [](FACE const* face) {
+    ATTRIB_EXPBLEND const* const blend = find_expblend_attrib(face);
+    return !blend || is_convex_kind(blend->cvxty());
+  });
+}
+
 ENTITY_LIST supports_of(opt_ref<ENTITY_LIST> attributes) {
   ENTITY_LIST supports;
   if (!attributes) return supports;
@@ -177,6 +184,8 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
                               });
   ENTITY_LIST const supports = supports_of(attributes);
   ENTITY_LIST const cap_faces = cap_faces_of(sheet);
+  bool const is_convex = is_convex_sheet(sheet);
+  std::vector<QELposition> places_gone;
   cleanup_blend_sheet(sheet, attributes);
   if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
   change_body_trans(sheet, blank ? blank->transform() : nullptr);
@@ -202,6 +211,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
                        reject_severed_part(blank, going);
                        reject_part_beyond_far_edges(blank, going, supports);
                      }
+                     if (is_convex) places_gone = places_on(going);
                      sys_warning(BL_FEATURE_REMOVED);
                    });
   graph->lose();
@@ -213,6 +223,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   merge_new_edges(new_edges, blend_faces);
   lose_bare_edges(new_edges);
   normalise_all_supports(blank);
+  reject_filled_hole(blank, places_gone);
   ORVOExceptionCheck();
   return true;
 }

@@ -7,6 +7,7 @@
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
 
@@ -132,6 +133,17 @@ void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, EN
       return;
     }
   }
+}
+
+std::vector<QELposition> places_on(swallowed_faces const& going) {
+  return boundary_points(going.swallowed.array<FACE>());
+}
+
+void reject_filled_hole(BODY const* blended, std::vector<QELposition> const& places) {
+  if (places.empty()) return;
+  solid_classifier const left(faces_of(blended));
+  if (std::ranges::any_of(places, [&](QELposition const& place) { return left.classify(place) == point_inside; }))
+    sys_error(BOOL_INCONSISTENT_RELATIONS);
 }
 
 }  // namespace qel

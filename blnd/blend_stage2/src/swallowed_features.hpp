@@ -1,10 +1,13 @@
 // What goes with the material round a blend, although the blend neither rests on it nor cuts it: a pin or a blind hole.
 #pragma once
 
+#include <vector>
+
 namespace qel {
 
 class BODY;
 class ENTITY_LIST;
+class QELposition;
 struct swallowed_faces;
 
 // Raises BOOL_INCONSISTENT_RELATIONS for what is no mere feature but a part of the body, which the blend severs.
@@ -15,5 +18,9 @@ void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, EN
 
 // The same for what lies beyond a far edge on which the ball rests.
 void reject_part_beyond_far_edges(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& supports);
+
+std::vector<QELposition> places_on(swallowed_faces const& going);
+// The same for a hole that leads on below a convex blend, which has filled it up. Given places on what is gone.
+void reject_filled_hole(BODY const* blended, std::vector<QELposition> const& places);
 
 }  // namespace qel
