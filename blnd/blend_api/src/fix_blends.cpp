@@ -692,10 +692,22 @@ class marked_blends {
   // Two patches may have no room on the edge between them.
   bool are_all_edges_of_prism() const {
     return tried.told.code() == BL_BAD_VBL_BNDRY && may_reshape_ && convexities_keep_their_order() &&
-           is_solid_body(body_) && !rounded_edges_along_prism(entities_).empty() &&
+           is_solid_body(body_) && leave_room_along_prism() &&
            std::ranges::none_of(entities_, [](ENTITY* entity) {
              return is_VERTEX(entity) && is_set_back(static_cast<VERTEX const*>(entity));
            });
+  }
+  // Those on both sides of a land leave nothing of that between them from half its width on.
+  bool leave_room_along_prism() const {
+    ENTITY_LIST const along = rounded_edges_along_prism(entities_);
+    for (edge_convexity_class const kind : {convex_edge_class, concave_edge_class}) {
+      ENTITY_LIST alike;
+      for (EDGE* edge : along.array<EDGE>()) {
+        if (blend_edge_convexity(edge) == kind) alike.add(edge);
+      }
+      if (!alike.empty() && has_crossing_parts(alike)) return false;
+    }
+    return !along.empty();
   }
   run_record run_along_prism_first() {
     return attempt([&] {
