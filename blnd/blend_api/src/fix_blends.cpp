@@ -692,8 +692,7 @@ class marked_blends {
   // Two patches may have no room on the edge between them.
   bool are_all_edges_of_prism() const {
     return tried.told.code() == BL_BAD_VBL_BNDRY && may_reshape_ && convexities_keep_their_order() &&
-           is_solid_body(body_) && leave_room_along_prism() &&
-           std::ranges::none_of(entities_, [](ENTITY* entity) {
+           is_solid_body(body_) && leave_room_along_prism() && std::ranges::none_of(entities_, [](ENTITY* entity) {
              return is_VERTEX(entity) && is_set_back(static_cast<VERTEX const*>(entity));
            });
   }

@@ -376,10 +376,11 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
       if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
       continue;
     }
+    // A fillet that has run on past a lower rib meets others beyond that, too.
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
       return may_not_run_on && (is_across_a_gap(asked, edge, lost) || passes_a_corner(request, asked, edge, lost)) &&
-             !begins_as_before(asked, edge) && !is_for_another(request, asked, edge);
+             !begins_as_before(asked, edge) && !(is_convex(asked) && is_for_another(request, asked, edge));
     };
     if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
   }
