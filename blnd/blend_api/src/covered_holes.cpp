@@ -118,7 +118,7 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
     double const reach = reach_of_blend(edge);
     if (!std::isfinite(reach)) continue;
     for (COEDGE const* side : coedges_of(edge)) {
-      if (!is_PLANE(side->face()->geometry())) continue;
+      if (!is_PLANE(side->face()->geometry()) && !is_cylinder(&side->face()->geometry()->equation())) continue;
       for (LOOP* loop : loops_of(side->face())) {
         if (known.contains(loop) || !is_covered_rim(loop, edges, reach)) continue;
         std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
@@ -155,8 +155,36 @@ BODY* extension_of_sunk_hole(FACE const* mouth, QELvector const& way) {
   return make_cylinder(rim.centre, rim.centre + way, rim.major_axis.len());
 }
 
+// A bore goes on straight from its mouth in a curved wall, too.
+BODY* extension_of_bore(FACE const* mouth, double by, std::vector<QELposition>& ends) {
+  surface const* wall = nullptr;
+  std::vector<QELposition> rim;
+  for (EDGE const* edge : edges_of(mouth)) {
+    for (COEDGE const* side : coedges_of(edge)) {
+      if (side->face() != mouth) wall = &side->face()->geometry()->equation();
+    }
+    for (double const share : {0.0, 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875})
+      rim.push_back(edge_param_pos(edge, edge->param_range().interpolate(share)));
+  }
+  if (!is_cylinder(wall) || !as<cone>(*wall).circular()) bl_sys_error(BL_UNFIN_SHEET, mouth);
+  ellipse const& base = as<cone>(*wall).base;
+  QELunit_vector const normal = sg_get_face_normal(mouth, rim.front());
+  QELunit_vector const way = dot(normal, base.normal) < 0.0 ? -base.normal : base.normal;
+  auto const height = [&](QELposition const& point) { return dot(point - base.centre, way); };
+  auto const [lowest, highest] = std::ranges::minmax(rim, {}, height);
+  for (QELposition const& point : rim) ends.push_back(point + (height(highest) - height(point) + by) * way);
+  return make_cylinder(base.centre + height(lowest) * way, base.centre + (height(highest) + by) * way,
+                       base.major_axis.len());
+}
+
+// Where holes open: in these planes, and in these curved walls.
+struct mouth_surfaces {
+  std::vector<plane> planes;
+  std::vector<std::unique_ptr<surface>> curved;
+};
+
 // Draws what has filled the holes out beyond their mouths, and answers places at its ends.
-std::vector<QELposition> lengthen(BODY* plugs, std::vector<plane> const& mouths, double by) {
+std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, double by) {
   constexpr int samples = 8;
   std::vector<QELposition> ends;
   auto const note_ends = [&](FACE const* mouth, QELvector const& way) {
@@ -167,8 +195,13 @@ std::vector<QELposition> lengthen(BODY* plugs, std::vector<plane> const& mouths,
   };
   std::vector<BODY*> extensions;
   for (FACE* face : faces_of(plugs)) {
-    auto const is_mouth = [&](plane const& mouth) { return bl_same_surfs(face->geometry()->equation(), mouth); };
-    if (!is_PLANE(face->geometry()) || std::ranges::none_of(mouths, is_mouth)) continue;
+    auto const is_mouth = [&](surface const& mouth) { return bl_same_surfs(face->geometry()->equation(), mouth); };
+    if (std::ranges::any_of(mouths.curved, [&](auto const& mouth) { return is_mouth(*mouth); })) {
+      extensions.push_back(extension_of_bore(face, by, ends));
+      place_like(extensions.back(), plugs);
+      continue;
+    }
+    if (!is_PLANE(face->geometry()) || std::ranges::none_of(mouths.planes, is_mouth)) continue;
     auto const& own = as<plane>(face->geometry()->equation());
     QELunit_vector const out = face->sense() == REVERSED ? -own.normal : own.normal;
     if (BODY* const extension = extension_of_sunk_hole(face, by * out)) {
@@ -191,7 +224,7 @@ std::vector<QELposition> lengthen(BODY* plugs, std::vector<plane> const& mouths,
 }
 
 // Uses the plugs up. A hole may run along what has been added, and comes out only at the far end of that.
-void drill_through(BODY* plugs, std::vector<plane> const& mouths, double depth, BODY* added) {
+void drill_through(BODY* plugs, mouth_surfaces const& mouths, double depth, BODY* added) {
   constexpr int most_doublings = 10;
   solid_classifier const solid(faces_of(added));
   auto const is_buried = [&](QELposition const& end) { return solid.classify(end) == point_inside; };
@@ -360,7 +393,7 @@ bool covers_open_holes(ENTITY_LIST const& blended) {
 
 void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
-  std::vector<plane> mouths;
+  mouth_surfaces mouths;
   double const reach = farthest_reach(blended);
   BODY* const drilled = copy_without_marks(body);
   BODY* plugs = nullptr;
@@ -373,7 +406,11 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
         }
         for (hole const& each : open_holes_under(marked)) {
           for (LOOP const* mouth : each.mouths) {
-            if (is_PLANE(mouth->face()->geometry())) mouths.push_back(as<plane>(mouth->face()->geometry()->equation()));
+            surface const& wall = mouth->face()->geometry()->equation();
+            if (is_PLANE(mouth->face()->geometry()))
+              mouths.planes.push_back(as<plane>(wall));
+            else
+              mouths.curved.push_back(wall.copy_surf());
           }
           fill_hole(each);
         }
@@ -428,7 +465,7 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
   BODY* const drilled = copy_without_marks(body);
   BODY* plugs = nullptr;
   std::vector<filled_hole> filled;
-  std::vector<plane> mouths;
+  mouth_surfaces mouths;
   change_on_reshaped_copy(
       body, blended,
       [&](BODY* copy, ENTITY_LIST const& marked) {
@@ -445,7 +482,7 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
         filled = fill_holes_near(marked, /*convex=*/true);
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));
-        mouths = mouths_of(filled, plugs);
+        mouths.planes = mouths_of(filled, plugs);
       },
       [&](BODY* added) { drill_through(std::exchange(plugs, nullptr), mouths, 2.0 * reach, added); });
   if (plugs) delete_body(plugs);
