@@ -374,12 +374,8 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
   auto const& touches = (left_touches.empty() ? right_touches : left_touches).imprints;
   range = touches.front().range;
   // A hole in the strip parts the stretch that the ball touches, and beside a short piece the face may end elsewhere.
-  if (sections_close_to_an_end_come_last()) {
-    for (bl_spring_imprint_chain::imprint const& each : touches) {
-      if (is_single(edge) && !runs_along_boundary(each) && each.range.length() > range.length()) range = each.range;
-    }
-  } else if (auto const inside = std::ranges::find_if_not(touches, runs_along_boundary); inside != touches.end()) {
-    range = inside->range;
+  for (bl_spring_imprint_chain::imprint const& each : touches) {
+    if (is_single(edge) && !runs_along_boundary(each) && each.range.length() > range.length()) range = each.range;
   }
   return true;
 }
