@@ -1526,8 +1526,8 @@ inline bool variable_blends_may_be_replaced() { return version_at_least(15, 0, 0
 inline bool boundary_contacts_touch_their_face() { return version_at_least(14, 0, 0); }
 
 // Where a face ends beside the edge only at the two edges that lead away from there, these cut off the round as long as
-// its ball touches the face past the end of the edge, and so does the wall at which the edge ends. Before, the ball
-// rested on one of the two. A larger ball than that is refused, but for one beside a triangle.
+// its ball touches the face past the end of the edge. Before, the ball rested on one of them. A larger ball than that
+// is refused, but for one beside a triangle.
 inline bool rounds_pass_the_ends_of_slanting_faces() { return version_at_least(17, 0, 0); }
 
 // A blend that touches one support in a single point may roll on from there.

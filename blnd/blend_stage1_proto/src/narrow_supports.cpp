@@ -244,7 +244,7 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch) {
 }
 
 bool is_cut_off_past_end(EDGE const* edge, QELposition const& from, QELposition const& to) {
-  if (!rounds_pass_the_ends_of_slanting_faces() || !is_linear_edge(edge) || edge->start() == edge->end()) return false;
+  if (!is_linear_edge(edge) || edge->start() == edge->end()) return false;
   QELposition const start = edge->start_pos();
   QELvector const along = edge->end_pos() - start;
   double const slack = QELresfit / along.len();
