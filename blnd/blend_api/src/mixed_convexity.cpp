@@ -535,7 +535,8 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   // Of fillets that only touch, the first would move the wall at which the second ends. So would it where they cross
   // only beside the end of the face between them, which the first group has rounded.
   bool const have_met = together.code() == BL_MITRE_AWRY || together.code() == BL_BLEND_FACES_INTSECT ||
-                        ((together.code() == BL_UNFIN_SHEET || !has_no_sheet) && come_near_on_first_blend(group));
+                        ((together.code() == BL_UNFIN_SHEET || (!has_no_sheet && !has_crossing_parts(group))) &&
+                         come_near_on_first_blend(group));
   if (body_for_copies && have_met && allowance.left() && has_separate_parts(group) &&
       record_run([&] { fix_parts_on_copies(body_for_copies, group, divide_part); }).result.ok())
     return;
