@@ -191,8 +191,9 @@ struct crossing {
 
 // Of two blends that run into each other on a face before they come to the edge that lies between them, or on that
 // edge.
+enum class crossing_places { on_faces, anywhere };
 template <class Test>
-std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
+std::optional<crossing> find_crossing(ENTITY_LIST const& blended, crossing_places places, Test suits) {
   // How much of the way from its edge to that point a blend takes up.
   auto const share = [](EDGE const* edge, QELposition const& point) {
     QELposition foot;
@@ -201,11 +202,14 @@ std::optional<crossing> find_crossing(ENTITY_LIST const& blended, Test suits) {
   };
   auto const find_beside = [&](COEDGE const* side, bool ahead) -> std::optional<crossing> {
     COEDGE const* const between = ahead ? side->next() : side->previous();
-    if (!between || blended.contains(between->edge())) return std::nullopt;
+    COEDGE const* const beyond = ahead && between ? between->next() : nullptr;
+    bool const on_faces = places == crossing_places::on_faces;
+    if (!between || (on_faces && !beyond) || blended.contains(between->edge())) return std::nullopt;
     EDGE* const edge = side->edge();
     VERTEX* const near_end = ahead ? between->start() : between->end();
     VERTEX* const far_end = ahead ? between->end() : between->start();
     for (EDGE* other : edges_around(far_end)) {
+      if (on_faces && other != beyond->edge()) continue;
       crossing const found{{edge, near_end}, {other, far_end}};
       if (other != edge && blended.contains(other) && other->geometry() && suits(found) &&
           share(edge, far_end->position()) + share(other, near_end->position()) > 1.0)
@@ -239,9 +243,13 @@ std::vector<edge_end> ends_that_cross(ENTITY_LIST const& blended) {
            std::ranges::count(ends, found.one) + std::ranges::count(ends, found.other) == 0 &&
            !has_stop_there(found.one) && !has_stop_there(found.other);
   };
-  while (std::optional<crossing> const found = find_crossing(blended, is_new)) {
-    bool const is_longer = found->one.edge->length() > found->other.edge->length() + QELresabs;
-    ends.push_back(is_longer ? found->one : found->other);
+  // Where some cross on a face, those at the other ends of their short edges go with them.
+  for (crossing_places const places : {crossing_places::on_faces, crossing_places::anywhere}) {
+    while (std::optional<crossing> const found = find_crossing(blended, places, is_new)) {
+      bool const is_longer = found->one.edge->length() > found->other.edge->length() + QELresabs;
+      ends.push_back(is_longer ? found->one : found->other);
+    }
+    if (!ends.empty()) break;
   }
   return ends;
 }
@@ -280,7 +288,7 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
 }
 
 bool cross_beside_short_edges(ENTITY_LIST const& blended) {
-  return find_crossing(blended, [](crossing const&) { return true; }).has_value();
+  return find_crossing(blended, crossing_places::anywhere, [](crossing const&) { return true; }).has_value();
 }
 
 bool can_be_parted_where_they_cross(ENTITY_LIST const& blended) {
