@@ -454,8 +454,9 @@ class marked_blends {
   }
   bool outgrow_the_land_in_corners() const {
     int const code = tried.told.code();
-    return may_reshape_ && (code == BL_UNFIN_SHEET || code == BL_CAP_COMPLEX) && is_solid_body(body_) &&
-           has_corners_to_sharpen(entities_);
+    // Above a hole in the corner, the blends may have met and yet find no end there.
+    return may_reshape_ && (code == BL_UNFIN_SHEET || code == BL_CAP_COMPLEX || code == BL_END_TOO_CMPLX) &&
+           is_solid_body(body_) && has_corners_to_sharpen(entities_);
   }
   run_record run_with_sharp_corners() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
