@@ -700,19 +700,22 @@ class marked_blends {
   // Those on both sides of a land leave nothing of that between them from half its width on.
   bool leave_room_along_prism() const {
     ENTITY_LIST const along = rounded_edges_along_prism(entities_);
-    for (edge_convexity_class const kind : {convex_edge_class, concave_edge_class}) {
-      ENTITY_LIST alike;
-      for (EDGE* edge : along.array<EDGE>()) {
-        if (blend_edge_convexity(edge) == kind) alike.add(edge);
-      }
-      if (!alike.empty() && has_crossing_parts(alike)) return false;
-    }
-    return !along.empty();
+    auto const cross = [](EDGE* first, EDGE* second) {
+      return first != second && blend_edge_convexity(first) == blend_edge_convexity(second) &&
+             std::ranges::any_of(faces_of(first), [&](FACE const* land) { return second->coedge(land); }) &&
+             closest_point_on_edge(second, edge_mid_pos(first)).distance <
+                 reach_of_blend(first) + reach_of_blend(second) - QELresabs;
+    };
+    return !along.empty() && std::ranges::none_of(along.array<EDGE>(), [&](EDGE* first) {
+      return std::ranges::any_of(along.array<EDGE>(), [&](EDGE* second) { return cross(first, second); });
+    });
   }
   run_record run_along_prism_first() {
     return attempt([&] {
       ENTITY_LIST const along = rounded_edges_along_prism(entities_);
-      double const radius = find<ATTRIB_CONST_ROUND>(along.first())->radius();
+      // A caller's sizes are those of the placed body.
+      double const radius =
+          find<ATTRIB_CONST_ROUND>(along.first())->radius() * get_owner_transf(along.first()).scaling();
       std::vector<awaited_entity> inner, outer, ends;
       for (ENTITY* entity : entities_) {
         EDGE* const edge = entity_cast<EDGE>(entity);
