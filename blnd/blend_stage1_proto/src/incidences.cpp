@@ -78,7 +78,8 @@ blend_incidence::blend_incidence(contact_corner const& where, contact_side pair_
 bool blend_incidence::end_allows_rollon(bl_end_condition end, blend_edge const* edge, bool seq_flag,
                                         blend_incidence const& other) const {
   auto* att = entity_cast<ATTRIB_FFBLEND>(corner.contact->support()->blend);
-  if ((att && !supported_rollon_att(att)) || end == bl_end_vertex_blend) return false;
+  bool const next_is_blended = end == bl_end_closed && chamfers_join_where_one_side_is_cut_off();
+  if ((att && !supported_rollon_att(att) && !next_is_blended) || end == bl_end_vertex_blend) return false;
   if (end != bl_end_mitred && end != bl_end_open) return true;
   COEDGE const* crossed = corner.contact->sequence_coed(side);
   bool const tolerant = crossed && is_TVERTEX(side == leaving_side ? crossed->end() : crossed->start());
