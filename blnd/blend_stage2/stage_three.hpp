@@ -1,6 +1,8 @@
 // Stage three: unites the blend sheet with the blank.
 #pragma once
 
+#include <utility>
+
 #include "kernel/base/opt_ref.hpp"
 
 namespace qel {
@@ -13,6 +15,20 @@ class ENTITY_LIST;
 // The sheet and the graph are used up, and `attributes` is emptied. False when it was stopped at a debug prompt. Raises
 // BL_EMPTY_INT_GRAPH before changing anything.
 bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes);
+
+// While it lives, a fillet is refused if it would fill a hole that leads through the body.
+class tunnels_kept {
+ public:
+  tunnels_kept() : outer_(std::exchange(in_force, true)) {}
+  tunnels_kept(tunnels_kept const&) = delete;
+  tunnels_kept& operator=(tunnels_kept const&) = delete;
+  ~tunnels_kept() { in_force = outer_; }
+
+  static inline bool in_force = false;
+
+ private:
+  bool outer_;
+};
 
 // Forbids merging an edge that is still to be blended into one that is not.
 bool edge_sel(EDGE* first, EDGE* second);

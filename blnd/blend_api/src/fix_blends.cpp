@@ -50,6 +50,7 @@
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_mitring/side_caps.hpp"
+#include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -367,7 +368,10 @@ class marked_blends {
   // A hole that leads on through the body is no feature of the strip that covers its mouths.
   bool have_filled_holes() const { return has_removed_features_ && cover_holes(); }
   bool have_removed_features() const { return has_removed_features_; }
-  run_record run_again() { return run_all(); }
+  run_record run_again() {
+    tunnels_stay_.emplace();  // in the ways below, too
+    return run_all();
+  }
   run_record run_in_parts() { return run_all(); }
   // Or the ball of the part beside a hole might roll on down the rim of that.
   bool are_parted_by_holes() const { return is_in_parts_ && holes_stay_open_below_blends() && meet_recesses(); }
@@ -1032,6 +1036,7 @@ class marked_blends {
   asked_blends const asked_{entities_};
   std::vector<low_wall> const low_walls_ = low_walls_ending(entities_);
   bool is_in_parts_ = false;
+  std::optional<tunnels_kept> tunnels_stay_;
   bool has_removed_features_ = false;
 };
 

@@ -212,6 +212,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
                        reject_part_beyond_far_edges(blank, going, supports);
                      }
                      if (is_convex) places_gone = places_on(going);
+                     if (!is_convex && tunnels_kept::in_force) reject_covered_tunnel(going);
                      sys_warning(BL_FEATURE_REMOVED);
                    });
   graph->lose();

@@ -1,12 +1,15 @@
 #include "blnd/blend_stage2/src/swallowed_features.hpp"
 
 #include <algorithm>
+#include <iterator>
 
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/boolean_stages.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -93,6 +96,36 @@ capped_end end_capped_by(FACE* cap, ENTITY_LIST const& caps) {
   return end;
 }
 
+// The edges round a connected part of the faces, all of which get known.
+std::vector<EDGE*> rims_of_part(FACE* first, ENTITY_LIST const& faces, ENTITY_LIST& known) {
+  std::vector<FACE*> part{first};
+  std::vector<EDGE*> rims;
+  known.add(first);
+  for (std::size_t i = 0; i < part.size(); ++i) {
+    for (COEDGE const* coedge : coedges_of(part[i])) {
+      FACE* const beside = coedge->partner() ? coedge->partner()->face() : nullptr;
+      if (!faces.contains(beside)) {
+        rims.push_back(coedge->edge());
+      } else if (!known.contains(beside)) {
+        known.add(beside);
+        part.push_back(beside);
+      }
+    }
+  }
+  return rims;
+}
+
+bool hang_together(std::vector<EDGE*> edges) {
+  if (edges.empty()) return true;
+  auto const touch = [](EDGE const* one, EDGE const* other) {
+    return ends_at(one, other->start()) || ends_at(one, other->end());
+  };
+  auto reached = std::next(edges.begin());
+  for (auto each = edges.begin(); each != reached; ++each)
+    reached = std::partition(reached, edges.end(), [&](EDGE const* other) { return touch(*each, other); });
+  return reached == edges.end();
+}
+
 }  // namespace
 
 // A part that hangs on by a neck reaches far beyond the sheet, and is no small share of the body.
@@ -131,6 +164,18 @@ void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, EN
       if (get_owning_body(part) != blank) continue;
       if (is_large_part(blank, part, going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
       return;
+    }
+  }
+}
+
+void reject_covered_tunnel(swallowed_faces const& going) {
+  ENTITY_LIST known;
+  for (FACE* first : going.swallowed.array<FACE>()) {
+    if (known.contains(first)) continue;
+    std::vector<EDGE*> const rims = rims_of_part(first, going.swallowed, known);
+    if (std::ranges::all_of(rims, [](EDGE const* rim) { return blend_edge_convexity(rim) == convex_edge_class; }) &&
+        !hang_together(rims)) {
+      sys_error(BOOL_INCONSISTENT_RELATIONS);
     }
   }
 }

@@ -19,6 +19,9 @@ void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, EN
 // The same for what lies beyond a far edge on which the ball rests.
 void reject_part_beyond_far_edges(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& supports);
 
+// The same for a hole that leads from one mouth to another below a fillet, which covers both.
+void reject_covered_tunnel(swallowed_faces const& going);
+
 std::vector<QELposition> places_on(swallowed_faces const& going);
 // The same for a hole that leads on below a convex blend, which has filled it up. Given places on what is gone.
 void reject_filled_hole(BODY const* blended, std::vector<QELposition> const& places);
