@@ -30,6 +30,7 @@ constexpr double reflex_sine = 1e-3;
 constexpr double least_waves = 0.02;  // in radians, that show
 constexpr double most_waves = 0.2;  // of a patch that folds but for a slower or faster start, or it had better be a fan
 constexpr double most_relief = 1e-3;  // over the neighbours' tangent planes, as a share of the patch's size
+constexpr double most_dent = 5e-3;    // with which a patch that stands out farther than that is still fair
 constexpr int fold_rings = 8;
 constexpr int fold_rays_per_side = 6;
 
@@ -455,15 +456,17 @@ class patch_builder {
   // there is no such corner.
   double relief(vbl_patch const& patch) const {
     double const slack = most_relief * size();
-    auto const highest = [&](std::vector<QELvector> const& points, double outwards) {
-      double height = std::numeric_limits<double>::lowest();
-      for (QELvector const& point : points) height = std::max(height, height_over_neighbours(point, outwards));
-      return height;
-    };
     for (double const outwards : {1.0, -1.0}) {
-      if (highest(station_points_, outwards) <= slack) return highest(points_inside(patch), outwards) - slack;
+      if (height_over_neighbours(station_points_, outwards) <= slack)
+        return height_over_neighbours(points_inside(patch), outwards) - slack;
     }
     return -size();
+  }
+
+  double height_over_neighbours(std::vector<QELvector> const& points, double outwards) const {
+    double height = std::numeric_limits<double>::lowest();
+    for (QELvector const& point : points) height = std::max(height, height_over_neighbours(point, outwards));
+    return height;
   }
 
   // Between the two stations that lie farthest apart.
@@ -489,8 +492,18 @@ class patch_builder {
   }
 
   std::unique_ptr<vbl_patch> kept_within_corner(double scale, patch_choice choice) const {
-    if (patches_change_evenly() && fan_suits_corner(scale, choice)) {
-      if (std::unique_ptr<vbl_patch> fan = fan_within_corner()) return fan;
+    if (patches_change_evenly() && std::ranges::any_of(given_, &vbl_boundary::tangent)) {
+      // With a fullness of 1. So which patch is taken is the same for any fullness.
+      double const natural = 1.0 / departure_share();
+      double const relief_then = natural == scale ? choice.relief : patch_without_folds(natural).relief;
+      if (relief_then > 0.0 && relief_then < most_dent * size()) {
+        if (choice.relief <= 0.0) return std::move(choice.patch);
+        std::unique_ptr<vbl_patch> sunk = sunk_patch(std::min(scale, natural), choice.fairness);
+        if (sunk && !normal_web(*sunk).folds()) return sunk;
+      }
+      if (relief_then > 0.0 && fan_suits_corner()) {
+        if (std::unique_ptr<vbl_patch> fan = fan_within_corner()) return fan;
+      }
     }
     if (choice.relief <= 0.0) return std::move(choice.patch);
     std::unique_ptr<vbl_patch> inside =
@@ -562,11 +575,7 @@ class patch_builder {
     return true;
   }
 
-  // Whether of the patches with a fullness of 1 only the fan stays inside. So this is the same for any fullness.
-  bool fan_suits_corner(double scale, patch_choice const& choice) const {
-    double const natural = 1.0 / departure_share();
-    if (std::ranges::none_of(given_, &vbl_boundary::tangent)) return false;
-    if ((natural == scale ? choice.relief : patch_without_folds(natural).relief) <= 0.0) return false;
+  bool fan_suits_corner() const {
     std::unique_ptr<vbl_patch> const fan = fan_with(1.0);
     return fan && relief(*fan) <= 0.0;
   }
@@ -582,12 +591,52 @@ class patch_builder {
 
   // With a fairness of 1 the patch bends as little as may be.
   std::unique_ptr<vbl_patch> faired_patch(double scale, double fairness) const {
+    return patch_on(faired_plate(scale, fairness), scale);
+  }
+
+  vbl_plate faired_plate(double scale, double fairness) const {
     vbl_plate plate = plate_for(scale);
-    std::unique_ptr<vbl_patch> patch = patch_on(plate, scale);
-    if (fairness == 0.0) return patch;
-    vbl_plate const fair = vbl_fairing::with_sides(count_).improved(plate, *patch);
+    if (fairness == 0.0) return plate;
+    vbl_plate const fair = vbl_fairing::with_sides(count_).improved(plate, *patch_on(plate, scale));
     for (int i = 0; i < term_count; ++i) plate.terms[i] = interpolate(fairness, plate.terms[i], fair.terms[i]);
-    return patch_on(plate, scale);
+    return plate;
+  }
+
+  // Presses the middle of the patch in until all of it lies inside the corner.
+  std::unique_ptr<vbl_patch> sunk_patch(double scale, double fairness) const {
+    vbl_plate const plate = faired_plate(scale, fairness);
+    std::unique_ptr<vbl_patch> patch = patch_on(plate, scale);
+    QELvector outwards;
+    for (patch_side const& own : sides_) {
+      for (patch_side::place const& there : own.stations) {
+        if (own.given->tangent) outwards += there.frame.axes[2];
+      }
+    }
+    if (height_over_neighbours(station_points_, 1.0) > height_over_neighbours(station_points_, -1.0))
+      outwards = -outwards;
+    QELunit_vector const way = normalise(outwards);
+    auto const relief_with = [&](double depth) {
+      vbl_plate sunk = plate;
+      for (int i = 0; i < term_count; ++i) sunk.terms[i] -= depth * dent(term_powers[i]) * way;
+      patch = patch_on(sunk, scale);
+      return relief(*patch);
+    };
+    double const deepest = 0.25 * size();
+    double const accuracy = 0.01 * most_relief * size();
+    auto const missing = [&](double depth) { return relief_with(depth) + accuracy; };
+    double const at_first = missing(0.0);
+    double depth = 4.0 * most_relief * size(), then = missing(depth);
+    while (then > 0.0 && (depth *= 2.0) < deepest) then = missing(depth);
+    if (then > 0.0) return nullptr;
+    bracketed_root(missing, 0.0, at_first, depth, then, accuracy);
+    return patch;
+  }
+
+  // The square of what is left of the radius, which is 1 in the middle and 0 round the circle.
+  static double dent(powers const& term) {
+    if (term.u % 2 || term.v % 2 || term.u + term.v > 4) return 0.0;
+    if (term.u + term.v == 0) return 1.0;
+    return term.u + term.v == 2 ? -2.0 : term.u == 2 ? 2.0 : 1.0;
   }
 
   vbl_plate plate_for(double scale) const {
