@@ -273,9 +273,37 @@ BODY* copy_of(BODY* body) {
   return static_cast<BODY*>(copies.first());
 }
 
+// A blend may reach as far as the other end of a hole, and rests on the edge there: on that of the face at which the
+// body ends, or on the foot of the blended wall on a land through which the hole leads on.
+void fit_to_far_ends(notch const& each, BODY* patch) {
+  double const extent = get_entity_box(patch).diagonal();
+  QELposition const at_edge = *std::ranges::min_element(
+      each.outline, {}, [&](QELposition const& point) { return each.along.distance_to(point, each.place); });
+  ENTITY_LIST known;
+  for (FACE const* wall : each.walls) {
+    for (COEDGE const* rim : coedges_of(wall)) {
+      FACE* const end = rim->partner() ? rim->partner()->face() : nullptr;
+      if (!end || known.contains(end) || std::ranges::count(each.walls, end) > 0 || !is_PLANE(end->geometry()) ||
+          blend_edge_convexity(rim->edge()) != convex_edge_class)
+        continue;
+      known.add(end);
+      QELposition const at_end = rim->start()->position();
+      double const height = dot(at_edge - at_end, sg_get_face_normal(end, at_end));
+      side_of_wall const below(end, /*is_clear=*/false, at_edge, extent);
+      if (height < -QELresabs && height > -extent) below.cut(patch);
+      if (each.along.is_convex() && height > QELresabs && height < each.reach) {
+        BODY* const plug = space_between_walls(each).body;
+        below.cut(plug);
+        check_outcome(api_unite(plug, patch));
+      }
+    }
+  }
+}
+
 // The patch of a hole may not stand out of the body beside that, nor may the patch of a key cut anything else.
 BODY* make_patch(notch const& each, BODY* body) {
   BODY* const patch = each.along.make_patch(each.place, each.outline, each.reach, each.is_hole);
+  if (each.is_hole) fit_to_far_ends(each, patch);
   BODY* const space = space_between_walls(each).body;
   place_like(patch, body);
   place_like(space, body);
