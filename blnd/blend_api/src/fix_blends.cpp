@@ -22,9 +22,9 @@
 #include "blnd/blend_api/src/near_end_walls.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
+#include "blnd/blend_api/src/odd_edges.hpp"
 #include "blnd/blend_api/src/opposed_corners.hpp"
 #include "blnd/blend_api/src/passed_walls.hpp"
-#include "blnd/blend_api/src/prism_edges.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/ridged_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
@@ -694,57 +694,41 @@ class marked_blends {
     });
   }
 
-  // Two patches may have no room on the edge between them.
-  bool are_all_edges_of_prism() const {
-    return tried.told.code() == BL_BAD_VBL_BNDRY && may_reshape_ && convexities_keep_their_order() &&
-           is_solid_body(body_) && leave_room_along_prism() && std::ranges::none_of(entities_, [](ENTITY* entity) {
+  // Two patches may have no room on the edge between them, or one of them none below a ball that rests on the far edge
+  // of a wall.
+  bool have_odd_edges() const {
+    int const code = tried.told.code();
+    return (code == BL_BAD_VBL_BNDRY || code == BL_CAP_COMPLEX || code == BL_UNFIN_SHEET) && may_reshape_ &&
+           convexities_keep_their_order() && is_solid_body(body_) && !order_without_patches(entities_).empty() &&
+           std::ranges::none_of(entities_, [](ENTITY* entity) {
              return is_VERTEX(entity) && is_set_back(static_cast<VERTEX const*>(entity));
            });
   }
-  // Those on both sides of a land leave nothing of that between them from half its width on.
-  bool leave_room_along_prism() const {
-    ENTITY_LIST const along = rounded_edges_along_prism(entities_);
-    auto const cross = [](EDGE* first, EDGE* second) {
-      return first != second && blend_edge_convexity(first) == blend_edge_convexity(second) &&
-             std::ranges::any_of(faces_of(first), [&](FACE const* land) { return second->coedge(land); }) &&
-             closest_point_on_edge(second, edge_mid_pos(first)).distance <
-                 reach_of_blend(first) + reach_of_blend(second) - QELresabs;
-    };
-    return !along.empty() && std::ranges::none_of(along.array<EDGE>(), [&](EDGE* first) {
-      return std::ranges::any_of(along.array<EDGE>(), [&](EDGE* second) { return cross(first, second); });
-    });
-  }
-  run_record run_along_prism_first() {
-    return attempt([&] {
-      ENTITY_LIST const along = rounded_edges_along_prism(entities_);
+  run_record run_odd_edges_first() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record made = attempt([&] {
+      std::vector<std::vector<awaited_entity>> groups;
+      for (ENTITY_LIST const& group : order_without_patches(entities_)) groups.emplace_back(group.begin(), group.end());
+      ENTITY const* const first = *std::ranges::find_if(entities_, is_EDGE);
       // A caller's sizes are those of the placed body.
-      double const radius =
-          find<ATTRIB_CONST_ROUND>(along.first())->radius() * get_owner_transf(along.first()).scaling();
-      std::vector<awaited_entity> inner, outer, ends;
-      for (ENTITY* entity : entities_) {
-        EDGE* const edge = entity_cast<EDGE>(entity);
-        if (edge)
-          (!along.contains(edge)                             ? ends
-           : blend_edge_convexity(edge) == convex_edge_class ? outer
-                                                             : inner)
-              .emplace_back(edge);
-        lose_attribs<ATTRIB_BLEND>(entity);
-      }
-      for (auto const* group : {&inner, &outer, &ends}) {
+      double const radius = find<ATTRIB_CONST_ROUND>(first)->radius() * get_owner_transf(first).scaling();
+      for (ENTITY* entity : entities_) lose_attribs<ATTRIB_BLEND>(entity);
+      for (auto const& group : groups) {
         ENTITY_LIST left;
-        for (awaited_entity const& each : *group) {
+        for (awaited_entity const& each : group) {
           // The rounds at both ends of another edge may meet. The chain goes on over them.
-          if (each.is_used_up() && group != &ends) bl_sys_error(BL_UNFIN_SHEET);
+          if (each.is_used_up() && &group != &groups.back()) bl_sys_error(BL_UNFIN_SHEET);
           left.add(each.pieces());
         }
         if (left.empty()) continue;
         check_outcome(api_set_const_rounds(left, radius));
-        if (group == &ends) {
-          for (ENTITY* edge : ENTITY_LIST(left)) propogate_round_attribute(static_cast<EDGE*>(edge), left);
-        }
+        for (ENTITY* edge : ENTITY_LIST(left)) propogate_round_attribute(static_cast<EDGE*>(edge), left);
         fix_to_the_ends(body_, left, may_reshape_);
       }
     });
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
   }
 
   bool cover_holes() const { return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_); }
@@ -1077,7 +1061,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
-    {"along a prism first", &marked_blends::are_all_edges_of_prism, &marked_blends::run_along_prism_first},
+    {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},

@@ -1,0 +1,140 @@
+#include "blnd/blend_api/src/odd_edges.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/tolerances.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+bool is_convex(EDGE* edge) { return blend_edge_convexity(edge) == convex_edge_class; }
+
+// The edge of a corner of three whose convexity is that of neither other one, or null.
+EDGE* odd_edge_of(std::vector<EDGE*> const& corner) {
+  for (EDGE* edge : corner) {
+    auto const is_alike = [&](EDGE* other) {
+      return other == edge || blend_edge_convexity(other) == blend_edge_convexity(edge);
+    };
+    if (std::ranges::count_if(corner, is_alike) == 1) return edge;
+  }
+  return nullptr;
+}
+
+// Whether the round of an edge would reach that of another one of the same face, or an older blend there.
+bool reaches_across(EDGE const* edge, EDGE const* other) {
+  auto const is_end_of_other = [&](VERTEX const* end) { return end == other->start() || end == other->end(); };
+  double const reach = reach_of_blend(edge) + (find<ATTRIB_BLEND>(other) ? reach_of_blend(other) : 0.0);
+  return std::ranges::none_of(vertices_of(edge), is_end_of_other) &&
+         closest_point_on_edge(other, edge_mid_pos(edge)).distance < reach - QELresabs;
+}
+
+// The rounded edges at one vertex.
+struct rounded_corner {
+  VERTEX* vertex;
+  std::vector<EDGE*> edges;
+
+  bool has_patch() const { return edges.size() == 3; }
+  int count_in(ENTITY_LIST const& chosen) const {
+    return static_cast<int>(std::ranges::count_if(edges, [&](EDGE* edge) { return chosen.contains(edge); }));
+  }
+};
+
+// The edge across the far end of a short one, on the wall of the edge that goes first at this end, or null.
+EDGE* find_far_edge(EDGE const* low, VERTEX const* near_end, EDGE const* first) {
+  VERTEX* const far_end = low->start() == near_end ? low->end() : low->start();
+  for (EDGE* across : edges_around(far_end)) {
+    auto const is_their_wall = [&](FACE const* wall) { return first->coedge(wall) && across->coedge(wall); };
+    if (across != low && std::ranges::any_of(faces_of(low), is_their_wall)) return across;
+  }
+  return nullptr;
+}
+
+// Adds what has to go along with those that go first, and answers whether there was any.
+bool take_along(ENTITY_LIST& first, rounded_corner const& corner, double radius) {
+  int const known = first.iteration_count();
+  int const count = corner.count_in(first);
+  if (count == 0) return false;
+  if (!corner.has_patch() || count > 1) {
+    for (EDGE* edge : corner.edges) first.add(edge);
+  } else {
+    EDGE const* const leading = *std::ranges::find_if(corner.edges, [&](EDGE* edge) { return first.contains(edge); });
+    for (EDGE* edge : corner.edges) {
+      if (edge == leading || edge->length() > 2 * radius - QELresabs) continue;
+      if (EDGE* const far = find_far_edge(edge, corner.vertex, leading)) first.add(far);
+    }
+  }
+  return first.iteration_count() > known;
+}
+
+}  // namespace
+
+std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
+  std::optional<double> radius;
+  ENTITY_LIST vertices;
+  for (ENTITY* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+    if (!round || round->radius() != radius.value_or(round->radius())) return {};
+    radius = round->radius();
+    for (VERTEX* vertex : vertices_of(edge)) vertices.add(vertex);
+  }
+  std::vector<rounded_corner> corners;
+  ENTITY_LIST first;
+  for (VERTEX* vertex : vertices.array<VERTEX>()) {
+    std::vector<EDGE*> const around = edges_around(vertex);
+    rounded_corner corner{vertex, {}};
+    std::ranges::copy_if(around, std::back_inserter(corner.edges), [&](EDGE* edge) { return blended.contains(edge); });
+    if (corner.edges.size() > 2 && around.size() != 3) return {};
+    if (EDGE* const odd = corner.has_patch() ? odd_edge_of(around) : nullptr) first.add(odd);
+    corners.push_back(corner);
+  }
+  while (std::ranges::any_of(corners, [&](rounded_corner const& each) { return take_along(first, each, *radius); })) {
+  }
+
+  if (first.empty() || !std::ranges::all_of(first, [&](ENTITY const* edge) { return blended.contains(edge); }))
+    return {};
+  // The rounds of the others come round its end.
+  for (rounded_corner const& corner : corners) {
+    for (EDGE* edge : corner.edges) {
+      if (corner.has_patch() && corner.count_in(first) == 1 && first.contains(edge) &&
+          edge->length() < 2 * *radius - QELresabs)
+        return {};
+    }
+  }
+  // A foot or a rim may itself go round a corner. Round that of a pad the rims come first, and else the feet.
+  ENTITY_LIST uprights, feet, rims, others;
+  for (rounded_corner const& corner : corners) {
+    if (EDGE* const odd = corner.has_patch() && corner.count_in(first) > 1 ? odd_edge_of(corner.edges) : nullptr)
+      uprights.add(odd);
+  }
+  bool const is_pad = std::ranges::any_of(uprights.array<EDGE>(), is_convex);
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    if (!uprights.contains(edge)) (!first.contains(edge) ? others : is_convex(edge) ? rims : feet).add(edge);
+    // Elsewhere, blends that reach each other have another order.
+    auto const is_in_the_way = [&](EDGE const* other) {
+      edge_convexity_class const kind = blend_edge_convexity(other);
+      bool const counts =
+          kind == smooth_edge_class || (first.contains(edge) && blended.contains(other) &&
+                                        (kind == blend_edge_convexity(edge) || (is_pad && !first.contains(other))));
+      return counts && other != edge && reaches_across(edge, other);
+    };
+    if (std::ranges::any_of(faces_of(edge),
+                            [&](FACE* face) { return std::ranges::any_of(edges_of(face), is_in_the_way); }))
+      return {};
+  }
+  return {uprights, is_pad ? rims : feet, is_pad ? feet : rims, others};
+}
+
+}  // namespace qel

@@ -1,0 +1,19 @@
+// All edges at some corners rounded alike, as those of a notched plate or a step.
+//
+// A patch joins the rounds at each corner. Two of them run into each other on an edge that is shorter than both, such
+// as the upright one at the end of a low step. If the edge that differs in convexity from the others goes first at each
+// corner, these run round its end in smooth chains, and need no patch. So do those at the other end of the short edge
+// if the far edge of the step's wall goes first, too.
+#pragma once
+
+#include <vector>
+
+#include "kernel/model/entity_list.hpp"
+
+namespace qel {
+
+// The edges in groups that need no patches if they are rounded one after the other. None if the rounds are not equal,
+// or have no room for that.
+std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended);
+
+}  // namespace qel
