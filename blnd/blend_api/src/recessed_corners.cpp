@@ -286,23 +286,35 @@ bool meets_in_patch(EDGE const* edge, ENTITY_LIST const& blended) {
   });
 }
 
+// The place, just beyond the boundary, at which one who walks from the first point to the other leaves the face.
+std::optional<QELposition> place_of_leaving(FACE const* face, QELposition const& from, QELposition const& to) {
+  constexpr int samples = 16, halvings = 10;
+  auto const is_outside = [&](double share) {
+    return point_in_face(interpolate(share, from, to), face) == point_outside_face;
+  };
+  for (int i = 1; i < samples; ++i) {
+    double inside = (i - 1.0) / samples, outside = 1.0 * i / samples;
+    if (!is_outside(outside)) continue;
+    for (int halving = 0; halving < halvings; ++halving) {
+      double const middle = 0.5 * (inside + outside);
+      (is_outside(middle) ? outside : inside) = middle;
+    }
+    return interpolate(outside, from, to);
+  }
+  return std::nullopt;
+}
+
 // Whether a ball that is past a flat wall all along would come to rest farther out in the copy, as where a step beside
-// the wall is gone that had taken its upper part away.
+// the wall is gone that had taken its upper part away, or where the end of a turned part has been widened.
 bool rests_farther_out(EDGE const* edge, EDGE const* in_copy) {
-  constexpr int samples = 16;
   return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
     FACE const *const wall = side_coedge(edge, side)->face(), *const wall_in_copy = side_coedge(in_copy, side)->face();
     return is_PLANE(wall->geometry()) && std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double share) {
              double const t = edge->curve_range().interpolate(share);
              std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge, t);
              if (!contacts || point_in_face((*contacts)[side], wall) != point_outside_face) return false;
-             QELposition const root = edge->geometry()->equation().eval_position(t);
-             for (int i = 1; i < samples; ++i) {
-               QELposition const point = interpolate(1.0 * i / samples, root, (*contacts)[side]);
-               if (point_in_face(point, wall) == point_outside_face)
-                 return point_in_face(point, wall_in_copy) != point_outside_face;
-             }
-             return false;
+             auto const left = place_of_leaving(wall, edge->geometry()->equation().eval_position(t), (*contacts)[side]);
+             return left && point_in_face(*left, wall_in_copy) != point_outside_face;
            });
   });
 }
@@ -411,8 +423,9 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
     EDGE const* const edge = entity_cast<EDGE>(entity);
     auto const* const in_copy = edge ? static_cast<EDGE const*>(copies[originals.lookup(entity)]) : nullptr;
     bool const goes_on = std::ranges::any_of(ends, [&](auto const& each) { return each.first == in_copy; });
-    if (!edge || goes_on || in_copy->is_lost()) continue;
+    if (!edge || in_copy->is_lost()) continue;
     bool const is_chamfer = is_ATTRIB_CONST_CHAMFER(find_ffblend_attrib(edge));
+    if (is_chamfer && goes_on) continue;
     // Patches need the walls, but two balls also meet in a ridge.
     if (is_chamfer ? rests_on_extension(edge, in_copy)
                    : !meets_in_patch(edge, blended) && rests_farther_out(edge, in_copy))
