@@ -1600,6 +1600,10 @@ inline bool edge_parameters_are_shifted_to_the_spring() { return version_at_leas
 // Before, on the nearer edge.
 inline bool balls_first_rest_where_they_overshoot() { return version_at_least(14, 0, 0); }
 
+// A ball that is past one face, and would touch the other right at its far edge, may rest on that face. Before, it
+// could come to rest on both edges.
+inline bool faces_carry_balls_up_to_their_far_edge() { return version_at_least(17, 0, 0); }
+
 // A ball between two planes may stay there where a cylinder that runs square to both lies beyond the edge.
 inline bool balls_may_straddle_a_cylinder() { return version_at_least(11, 0, 0); }
 

@@ -237,6 +237,7 @@ bool ball_search::rest_beyond(blend_side side, EDGE* near, left_and_right<point_
 
 bool ball_search::rest_on_both_edges(placement& ball) {
   if (!sides_.left.circle || !sides_.right.circle) return false;
+  bool const are_planes = is_PLANE(att_->left_face()->geometry()) && is_PLANE(att_->right_face()->geometry());
   for (blend_side const side : {left_side, right_side}) {
     search_side const& other = sides_[opposite(side)];
     EDGE_EDGE_SPINE_RELAX relaxation(*sides_[side].circle, other.edge(), *other.circle);
@@ -244,6 +245,11 @@ bool ball_search::rest_on_both_edges(placement& ball) {
     ball.centre = relaxation.av_pos();
     ball.on.left = sides_.left.edge();
     ball.on.right = sides_.right.edge();
+    if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(att_) && are_planes &&
+        reaches_through_a_face(ball)) {
+      ball.on = {};
+      continue;
+    }
     return true;
   }
   return false;
@@ -524,6 +530,12 @@ void ball_search::search(int depth) {
   if (!find_ff_spine(att_, t_, ball.centre, within.left, within.right)) return;
   for (blend_side const side : {left_side, right_side}) {
     if (within[side] != point_outside_face && is_beyond_gap(side, ball.centre)) within[side] = point_outside_face;
+  }
+  if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(att_)) {
+    for (blend_side const side : {left_side, right_side}) {
+      if (within[side] == point_boundary_face && within[opposite(side)] == point_outside_face)
+        within[side] = point_inside_face;
+    }
   }
   if (within.left == point_inside_face && within.right == point_inside_face) {
     if (covers_passed_edge(ball.centre)) return;
@@ -1054,6 +1066,10 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   // Nor where something stands in the middle, beyond which the ball would touch its face if that were not in the way.
   if (narrow_supports_show_in_the_proto_face()) {
     for (double const share : {0.05, 0.95}) params.push_back(range.interpolate(share));
+  }
+  // A ball that rests on a curved edge lies aside from its section there, and may be past the end of the other face.
+  if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(this)) {
+    for (double const share : {0.25, 0.75}) params.push_back(range.interpolate(share));
   }
   std::ranges::stable_partition(params, [&](double t) { return !is_close_to_an_end(*this, t); });
   first = second = nullptr;
