@@ -110,6 +110,33 @@ bool reaches_a_sunk_hole(EDGE* edge) {
   });
 }
 
+// Whether a bore opens in the wall of another, or both lead into a third one.
+bool hang_together(hole const& one, hole const& other) {
+  auto const opens_into = [](hole const& from, hole const& into) {
+    return std::ranges::any_of(from.mouths, [&](LOOP const* mouth) { return into.faces.contains(mouth->face()); });
+  };
+  return opens_into(one, other) || opens_into(other, one) ||
+         std::ranges::any_of(one.faces, [&](ENTITY const* wall) { return other.faces.contains(wall); });
+}
+
+// From the mouth of a bore, only what is not wider was found.
+void add_with_crossing_ones(hole added, std::vector<hole>& known) {
+  for (auto each = known.begin(); each != known.end();) {
+    if (!hang_together(*each, added)) {
+      ++each;
+      continue;
+    }
+    added.faces.add(each->faces);
+    for (LOOP* mouth : each->mouths) {
+      if (std::ranges::count(added.mouths, mouth) == 0) added.mouths.push_back(mouth);
+    }
+    std::erase_if(added.mouths, [&](LOOP const* mouth) { return added.faces.contains(mouth->face()); });
+    known.erase(each);
+    each = known.begin();
+  }
+  known.push_back(std::move(added));
+}
+
 std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
   std::vector<hole> found;
   ENTITY_LIST known;
@@ -124,7 +151,7 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
         std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
         if (!behind || behind->mouths.size() < 2) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);
-        found.push_back(std::move(*behind));
+        add_with_crossing_ones(std::move(*behind), found);
       }
     }
   }

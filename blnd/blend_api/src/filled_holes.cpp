@@ -82,8 +82,9 @@ std::optional<hole> hole_up_to_mouths(LOOP* mouth, FACE const* floor, bool conve
   for (ENTITY const* face : found.faces) {
     if (!std::ranges::all_of(loops_of(face), cross)) return std::nullopt;
   }
-  auto const leads_inside = [&](LOOP const* each) { return found.faces.contains(each->face()); };
-  if (std::ranges::any_of(found.mouths, leads_inside)) return std::nullopt;
+  // Bores may also cross in a ring, or only in part.
+  std::erase_if(found.mouths, [&](LOOP const* each) { return found.faces.contains(each->face()); });
+  if (found.mouths.empty()) return std::nullopt;
   return found;
 }
 
