@@ -912,6 +912,9 @@ inline bool balls_leave_an_edge_beyond_its_end() { return version_at_least(17, 0
 // turned along the foot of that.
 inline bool balls_on_far_edges_stop_at_walls() { return version_at_least(17, 0, 0); }
 
+// A ball that touches a face right at the far edge of that rests on the edge. Before, on the face.
+inline bool balls_rest_on_edges_that_they_touch() { return version_at_least(17, 0, 0); }
+
 // A ball that is past the far corner of a triangular face is refused. Before, it rested on one of the two sides there.
 inline bool tips_of_faces_carry_no_ball() { return version_at_least(17, 0, 0); }
 

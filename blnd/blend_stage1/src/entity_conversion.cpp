@@ -113,6 +113,7 @@ class ball_search {
   bool rest_on_edge_from(blend_side edge_side, QELposition const& start, placement& ball);
   bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
   bool rest_beyond(blend_side side, EDGE* near, left_and_right<point_face_containment> const& within, placement& ball);
+  bool touches_only_edges(placement const& ball) const;
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
@@ -233,6 +234,16 @@ bool ball_search::rest_beyond(blend_side side, EDGE* near, left_and_right<point_
     return true;
   exchange();
   return false;
+}
+
+// Whether the ball touches the face right at the far edge of that.
+bool ball_search::touches_only_edges(placement const& ball) const {
+  return balls_rest_on_edges_that_they_touch() &&
+         std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+           FACE const* const face = entity_cast<FACE>(ball.on[side]);
+           return face && sides_[side].exit &&
+                  same_point(face->geometry()->equation().find_foot(ball.centre).point, sides_[side].exit->int_point);
+         });
 }
 
 bool ball_search::rest_on_both_edges(placement& ball) {
@@ -554,8 +565,9 @@ void ball_search::search(int depth) {
 
   blend_side const first = first_edge_side(within);
   bool const both = sides_.left.exit && sides_.right.exit;
-  if (!rest_on_edge_and_face(first, ball) && both && !rest_on_edge_and_face(opposite(first), ball))
-    rest_on_both_edges(ball);
+  bool const touches_a_face =
+      rest_on_edge_and_face(first, ball) || (both && rest_on_edge_and_face(opposite(first), ball));
+  if (both && (!touches_a_face || touches_only_edges(ball))) rest_on_both_edges(ball);
 
   left_and_right<FACE*> const faces{att_->left_face(), att_->right_face()};
   left_and_right<bool> failed;

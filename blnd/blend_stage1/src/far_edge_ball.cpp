@@ -82,16 +82,31 @@ bool cuts_off(EDGE const* far, EDGE const* blended) {
       coedges_of(blended), [&](COEDGE const* own) { return far->coedge(own->face()) && face_ends_aslant_beside(own); });
 }
 
-// The edge on which the ball rests, if the other support is a face, and that edge lies away from the blended ones.
-EDGE* far_edge_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, EDGE const* blended) {
+std::array<ENTITY*, 2> supports_of(ATT_BL_ENT_ENT const* ball) {
   support_entity const* const first = ball->support_chain();
-  if (!first || !first->next()) return nullptr;
-  ENTITY* const one = first->entity;
-  ENTITY* const other = first->next()->entity;
-  EDGE* const edge = entity_cast<EDGE>(is_EDGE(one) ? one : other);
-  bool const is_far =
-      edge && is_FACE(is_EDGE(one) ? other : one) && !touches_sequence(edge, seq) && !cuts_off(edge, blended);
-  return is_far ? edge : nullptr;
+  return first && first->next() ? std::array{first->entity, first->next()->entity} : std::array<ENTITY*, 2>{};
+}
+
+bool rests_on_a_face(ATT_BL_ENT_ENT const* ball) { return std::ranges::any_of(supports_of(ball), is_FACE); }
+
+// Whether the ball touches one of its own faces right at that edge, and need not rest on this.
+bool touches_face_at(EDGE const* edge, ATTRIB_CONST_ROUND const* round, QELposition const& centre) {
+  return std::ranges::any_of(std::array{round->left_face(), round->right_face()}, [&](FACE const* face) {
+    QELposition const foot = face->geometry()->equation().find_foot(centre).point;
+    return edge->coedge(face) && std::abs(distance(foot, centre) - round->radius()) < QELresabs;
+  });
+}
+
+// On what the ball has to rest; nothing unless all edges that support it lie away from the blended ones.
+std::vector<EDGE*> far_edges_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, ATTRIB_CONST_ROUND const* round) {
+  std::vector<EDGE*> far;
+  for (ENTITY* support : supports_of(ball)) {
+    if (is_FACE(support)) continue;
+    EDGE* const edge = entity_cast<EDGE>(support);
+    if (!edge || touches_sequence(edge, seq) || cuts_off(edge, round->blended_edge())) return {};
+    if (rests_on_a_face(ball) || !touches_face_at(edge, round, *ball->help_pos())) far.push_back(edge);
+  }
+  return far;
 }
 
 // Whether an older round begins at the far edge, and the narrow face goes over into another one between that and the
@@ -103,6 +118,29 @@ bool leads_to_ridge(EDGE* far, blend_seq const& seq) {
   return bl_edge_mid_smooth(far) && std::ranges::any_of(coedges_of(far), [&](COEDGE const* side) {
            return is_round_beside(side->previous()) || is_round_beside(side->next());
          });
+}
+
+// On what the ball rests beside the bends of the chain, where a land may be too narrow in some places only.
+std::vector<EDGE*> far_edges_beside_bends(blend_seq const& seq) {
+  std::vector<EDGE*> far;
+  for (blend_edge const* member : seq.edges()) {
+    if (is_linear_edge(member->edge)) continue;
+    auto* const round = entity_cast<ATTRIB_CONST_ROUND>(find_ffblend_attrib(member->edge));
+    for (double const share : {0.001, 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875, 0.999}) {
+      left_and_right<bool> const past = is_past_faces(round, share);
+      if (!past.left && !past.right) continue;
+      left_and_right<ENTITY*> on;
+      QELposition centre;
+      round->find_ee_ents(round->v_param_range().interpolate(share), on.left, on.right, centre);
+      for (ENTITY* support : {on.left, on.right}) {
+        EDGE* const edge = entity_cast<EDGE>(support);
+        if (edge && !touches_sequence(edge, seq) && !cuts_off(edge, member->edge) &&
+            !touches_face_at(edge, round, centre))
+          far.push_back(edge);
+      }
+    }
+  }
+  return far;
 }
 
 // A single edge that meets only its like is provided for once all rounds have been tried.
@@ -126,9 +164,11 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   for (ATTRIB_CONST_ROUND* round : rounds) {
     if (!is_past_a_face(round)) continue;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
-    EDGE* const far = ball ? far_edge_of(ball, seq, round->blended_edge()) : nullptr;
+    std::vector<EDGE*> const far = ball ? far_edges_of(ball, seq, round) : std::vector<EDGE*>();
     // The next face that is too narrow may still cut the ball off. So it sets out from the narrowest.
-    double const width = far ? closest_point_on_edge(far, edge_mid_pos(round->blended_edge())).distance : least_width;
+    double const width = !far.empty() && rests_on_a_face(ball)
+                             ? closest_point_on_edge(far.front(), edge_mid_pos(round->blended_edge())).distance
+                             : least_width;
     if (width < least_width - QELresfit) {
       least_width = width;
       if (found) found->lose();
@@ -136,20 +176,25 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     } else if (ball) {
       ball->lose();
     }
-    if (!far) {
-      goes_elsewhere = true;
-      continue;
+    if (far.empty()) goes_elsewhere = true;
+    for (EDGE* edge : far) {
+      bool const comes_back = leads_to_ridge(edge, seq) && !is_past_a_face_at_both_ends(seq);
+      if (comes_back || widens_beyond(edge, round->left_face()) || widens_beyond(edge, round->right_face())) {
+        if (found) found->lose();
+        seq.far_edges.clear();
+        return nullptr;
+      }
+      seq.far_edges.push_back(edge);
     }
-    bool const comes_back = leads_to_ridge(far, seq) && !is_past_a_face_at_both_ends(seq);
-    if (comes_back || widens_beyond(far, round->left_face()) || widens_beyond(far, round->right_face())) {
-      found->lose();
-      seq.far_edges.clear();
-      return nullptr;
-    }
-    seq.far_edges.push_back(far);
   }
-  // Beside a piece without one the ball rolls on to another face, and from there it need not come to the others.
-  if (goes_elsewhere) seq.far_edges.clear();
+  // Beside a piece without one the ball rolls on to another face, and from there it need not come to the others. Where
+  // it rests on two edges beside each piece that is too narrow, each has such a ball by itself.
+  if (goes_elsewhere || !found) seq.far_edges.clear();
+  if (!seq.far_edges.empty()) {
+    for (EDGE* edge : far_edges_beside_bends(seq)) {
+      if (std::ranges::find(seq.far_edges, edge) == seq.far_edges.end()) seq.far_edges.push_back(edge);
+    }
+  }
   return found;
 }
 

@@ -159,8 +159,10 @@ bool has_passed_both_tips(blend_edge const* edge, FACE const* proto_face) {
   });
 }
 
+// An arc may do so at either of its ends.
 bool runs_along(EDGE const* far, COEDGE const* coedge) {
-  return is_linear_edge(far) && biparallel(edge_start_dir(far), edge_start_dir(coedge->edge()), QELresnor);
+  return is_linear_edge(far) && (biparallel(edge_start_dir(far), edge_start_dir(coedge->edge()), QELresnor) ||
+                                 biparallel(edge_start_dir(far), edge_end_dir(coedge->edge()), QELresnor));
 }
 
 }  // namespace
