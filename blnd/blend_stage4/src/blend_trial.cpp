@@ -675,6 +675,31 @@ bool blend_trial::is_past_a_crossing() const {
   });
 }
 
+// Whether a chamfer is gone there since one of the other convexity at its end leans over it, and is carried on through
+// it, and others of its own convexity have taken the rest of the section, as where those of a wall's end meet in a
+// ridge.
+bool blend_trial::is_beyond_an_end() const {
+  constexpr int places = 16;
+  auto const is_chamfer = [](asked_blend const& blend) {
+    return blend.kind == asked_blend::shape::chamfer_from_edge || blend.kind == asked_blend::shape::chamfer_by_offsets;
+  };
+  auto const is_taken_by = [&](asked_blend const& other, QELposition const& point) {
+    if (&other == &asked_ || other.body != asked_.body || !is_chamfer(other)) return false;
+    std::optional<asked_section> const there = section_beside(other, point);
+    if (!there) return false;
+    if (is_convex(other) == is_convex(asked_)) return covers(other, *there, point);
+    std::optional<blend_place> const place = meet_at_an_end(asked_, other) ? place_of(other, *there) : std::nullopt;
+    return place && dot(point - place->middle, place->normal) * dot(there->root - place->middle, place->normal) > 0.0;
+  };
+  if (!is_chamfer(asked_)) return false;
+  for (int i = 0; i < places; ++i) {
+    QELposition const point = interpolate((i + 0.5) / places, place_.contacts.left, place_.contacts.right);
+    if (std::ranges::none_of(request_, [&](asked_blend const& other) { return is_taken_by(other, point); }))
+      return false;
+  }
+  return true;
+}
+
 // The patch at a corner of edges of both convexities may reach past the middle of a short one.
 bool blend_trial::is_under_a_patch() const {
   double const reach = distance(at_.root, place_.middle) + asked_.sizes.left;

@@ -91,7 +91,7 @@ class blend_trial {
     return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1) && !has_come_apart() &&
             !is_passed_over()) ||
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
-           is_past_a_crossing() || is_under_a_patch() || has_rolled_on();
+           is_past_a_crossing() || is_beyond_an_end() || is_under_a_patch() || has_rolled_on();
   }
   // Whether it is gone since a neighbour that has no stop has run on from that end.
   bool is_run_over_from(blend_end end) const;
@@ -123,6 +123,7 @@ class blend_trial {
   bool is_over(asked_blend const& other) const;
   std::optional<asked_section> section_of_other(asked_blend const& other) const;
   bool is_past_a_crossing() const;
+  bool is_beyond_an_end() const;
   bool is_under_a_patch() const;
   bool is_run_over_by(asked_blend const& other, QELposition const& vertex) const;
   bool is_made_somewhere() const;
