@@ -493,13 +493,14 @@ bool has_room_on_its_faces(EDGE const* edge) {
          });
 }
 
-// Rounds that run into each other may have no place in one sheet, but on copies they meet in a ridge.
-bool are_crossing_rounds(ENTITY_LIST const& group) {
-  auto const is_round = [](ENTITY* entity) {
-    EDGE const* const edge = find<ATTRIB_CONST_ROUND>(entity) ? entity_cast<EDGE>(entity) : nullptr;
+// Blends that run into each other may have no place in one sheet, but on copies they meet in a ridge.
+bool are_crossing_blends(ENTITY_LIST const& group) {
+  auto const has_room = [](ENTITY* entity) {
+    bool const suits = find<ATTRIB_CONST_ROUND>(entity) || find<ATTRIB_CONST_CHAMFER>(entity);
+    EDGE const* const edge = suits ? entity_cast<EDGE>(entity) : nullptr;
     return edge && (has_mark(edge, carried_over) || has_room_on_its_faces(edge));
   };
-  return std::ranges::all_of(group, is_round) && (has_crossing_parts(group) || meet_in_plain_mitres(group));
+  return std::ranges::all_of(group, has_room) && (has_crossing_parts(group) || meet_in_plain_mitres(group));
 }
 
 // Whether two are carried over one blend of the first group, and come near to each other there, though the ball of one
@@ -562,7 +563,7 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
   bool const may_be_divided = can_be_divided_at_mitres(group, together) || has_chain_for_one_ball(group, together) ||
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
-  bool const have_ridge = has_no_sheet && are_crossing_rounds(group);
+  bool const have_ridge = has_no_sheet && are_crossing_blends(group);
   if (!allowance.left() || !(may_be_divided || have_ridge)) check_outcome(together.result);
   run_record const in_turn = may_be_divided ? fix_sequences_in_turn(group, allowance, fix) : together;
   if (in_turn.result.ok()) return;
