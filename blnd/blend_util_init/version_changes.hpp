@@ -182,6 +182,9 @@ inline bool edges_that_go_on_from_a_foot_do_not_count() { return version_at_leas
 // Where convex and concave chamfers meet, they are made in the order that leaves more room on their edges, whatever
 // their size. Before, the other edges at the vertex decided.
 inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 0); }
+// Where chamfers of one size, of both convexities, no longer fit together at a corner, they are made one after the
+// other only if that leaves the corner its shape. Before, it changed from there on.
+inline bool chamfers_keep_their_corners() { return version_at_least(17, 0, 0); }
 
 // Where convex and concave blends of one size meet and are too large to be made in their order, they are refused.
 // Before, the opposite order was tried, which makes another body.

@@ -84,6 +84,87 @@ void fix_lone_vertices(ENTITY_LIST const& blended) {
   if (!vertices.empty()) fix_blends(vertices, stage);
 }
 
+// What a step makes of constant chamfers and rounds that are a tenth as wide, as the length of all edges of the body.
+// It is undone. None where it fails.
+std::optional<double> edges_with_narrow_blends(ENTITY_LIST const& blended, api_step fix) {
+  constexpr double share = 0.1;
+  std::optional<double> length;
+  BODY const* const body = get_owning_body(blended.first());
+  retry_allowance::cost const before = retry_allowance::spent_so_far();
+  std::ignore = bulletin_block([&] {
+    for (ENTITY* entity : blended) {
+      if (auto* const round = find<ATTRIB_CONST_ROUND>(entity)) round->set_radius(share * round->radius());
+      if (auto* const chamfer = find<ATTRIB_CONST_CHAMFER>(entity)) {
+        chamfer->set_left_range(share * chamfer->left_range());
+        chamfer->set_right_range(share * chamfer->right_range());
+      }
+    }
+    fix();
+    length = 0.0;
+    for (EDGE const* edge : edges_of(body)) *length += edge->length();
+    bl_sys_error(BL_UNFIN_SHEET);  // to undo them
+  });
+  retry_allowance::spend(before - retry_allowance::spent_so_far());
+  return length;
+}
+
+void fix_with_parted_corners(ENTITY_LIST const& blended, int& stage, retry_allowance const& allowance) {
+  auto const fix = [&] { return record_run([&] { fix_mix_blends(blended, stage); }); };
+  all_corners_parted const apart;
+  run_record made;
+  {
+    networks_kept_whole const together;
+    made = fix();
+  }
+  if (made.result.ok()) return;
+  // The corners may now ask for orders that contradict each other, if one of them has an edge that is not listed.
+  run_record const parted = allowance.left() ? fix() : made;
+  if (parted.result.ok()) return;
+  // Half of a round may end where the blends beside it cross. Few requests get so far, and the others are to get as far
+  // through the later ways as without this one.
+  if (parted.rounds_halved && allowance.left()) {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    rounds_kept_whole const whole;
+    if (fix().result.ok()) return;
+    retry_allowance::spend(before - retry_allowance::spent_so_far());
+  }
+  check_outcome(made.result);
+}
+
+// Requests that are under way. Those within another have a part of its blends, or copies of them.
+class request_under_way {
+ public:
+  request_under_way() {
+    if (depth_++ == 0) corners_change.reset();
+  }
+  request_under_way(request_under_way const&) = delete;
+  request_under_way& operator=(request_under_way const&) = delete;
+  ~request_under_way() { --depth_; }
+
+  static bool is_outermost() { return depth_ == 1; }
+
+  // Whether chamfers that fit in any way come out otherwise where their corners are parted.
+  static inline std::optional<bool> corners_change;
+
+ private:
+  static inline int depth_ = 0;
+};
+
+bool corners_change_when_parted(ENTITY_LIST const& blended, int& stage, retry_allowance const& allowance) {
+  auto const is_chamfer = [](ENTITY const* entity) { return !is_EDGE(entity) || find<ATTRIB_CONST_CHAMFER>(entity); };
+  if (!chamfers_keep_their_corners() || !std::ranges::all_of(blended, is_chamfer) || !have_one_size(blended))
+    return false;
+  std::optional<bool>& change = request_under_way::corners_change;
+  if (change || !request_under_way::is_outermost()) return change.value_or(false);
+  change = false;
+  std::optional<double> const whole = edges_with_narrow_blends(blended, [&] { fix_mix_blends(blended, stage); });
+  if (!whole) return false;
+  std::optional<double> const parted =
+      edges_with_narrow_blends(blended, [&] { fix_with_parted_corners(blended, stage, allowance); });
+  change = !parted || std::abs(*parted - *whole) > QELresfit;
+  return *change;
+}
+
 void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
   retry_allowance const allowance;
   auto const fix = [&] { return record_run([&] { fix_mix_blends(blended, stage); }); };
@@ -110,24 +191,10 @@ void fix_both_convexities(ENTITY_LIST const& blended, int& stage) {
     if (fix().result.ok()) return;
   }
   if (!made.corners_kept_whole || !allowance.left()) check_outcome(made.result);
-  all_corners_parted const apart;
-  {
-    networks_kept_whole const together;
-    made = fix();
-  }
-  if (made.result.ok()) return;
-  // The corners may now ask for orders that contradict each other, if one of them has an edge that is not listed.
-  run_record const parted = allowance.left() ? fix() : made;
-  if (parted.result.ok()) return;
-  // Half of a round may end where the blends beside it cross. Few requests get so far, and the others are to get as far
-  // through the later ways as without this one.
-  if (parted.rounds_halved && allowance.left()) {
-    retry_allowance::cost const before = retry_allowance::spent_so_far();
-    rounds_kept_whole const whole;
-    if (fix().result.ok()) return;
-    retry_allowance::spend(before - retry_allowance::spent_so_far());
-  }
-  check_outcome(made.result);
+  // Chamfers of one size would change the shape of their corners where they no longer fit together.
+  bool const corners_change = corners_change_when_parted(blended, stage, allowance);
+  fix_with_parted_corners(blended, stage, allowance);
+  if (corners_change) bl_sys_error(BL_UNFIN_SHEET);
 }
 
 // Whether a setback was asked for at a corner.
@@ -959,26 +1026,10 @@ class marked_blends {
 
   // Whether these are chamfers and constant rounds, and none a tenth as wide can be made either.
   bool narrow_blends_fail() const {
-    constexpr double share = 0.1;
     for (ENTITY const* entity : entities_) {
       if (is_EDGE(entity) && !find<ATTRIB_CONST_CHAMFER>(entity) && !find<ATTRIB_CONST_ROUND>(entity)) return false;
     }
-    bool made = false;
-    retry_allowance::cost const before = retry_allowance::spent_so_far();
-    std::ignore = bulletin_block([&] {
-      for (ENTITY* entity : entities_) {
-        if (auto* const round = find<ATTRIB_CONST_ROUND>(entity)) round->set_radius(share * round->radius());
-        if (auto* const chamfer = find<ATTRIB_CONST_CHAMFER>(entity)) {
-          chamfer->set_left_range(share * chamfer->left_range());
-          chamfer->set_right_range(share * chamfer->right_range());
-        }
-      }
-      fix_marked(body_, entities_);
-      made = true;
-      bl_sys_error(BL_UNFIN_SHEET);  // to undo them
-    });
-    retry_allowance::spend(before - retry_allowance::spent_so_far());
-    return !made;
+    return !edges_with_narrow_blends(entities_, [&] { fix_marked(body_, entities_); });
   }
 
   bool can_be_made_alone(edge_convexity_class convexity) const {
@@ -1096,6 +1147,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
+  request_under_way const level;
   marked_blends request(body, entities, may_reshape);
   check_outcome(try_ways(ways_to_blend, request));
 }
