@@ -537,7 +537,8 @@ class marked_blends {
   // What lies under the middle of the foot may also be a face that is too short for the whole chamfer.
   bool take_a_plain_wedge() const {
     int const code = tried.told.code();
-    bool const has_no_place = code == BL_CHAMFER_NOT_IMPL || code == BL_BLEND_TOO_BIG || code == BL_CHAMFER_TOO_BIG;
+    bool const has_no_place =
+        code == BL_CHAMFER_NOT_IMPL || code == BL_BLEND_TOO_BIG || code == BL_CHAMFER_TOO_BIG || code == BL_CHAMF_ERR;
     return (has_no_place || code == BL_UNFIN_SHEET) && may_reshape_ && is_solid_body(body_) &&
            is_plain_wedge(entities_);
   }
