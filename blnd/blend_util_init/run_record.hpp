@@ -46,6 +46,8 @@ struct run_record {
   bool rounds_halved = false;
   // A rim's round came to a fillet that was to be made after it.
   bool rims_came_late = false;
+  // A blend has become one face with an older one, as where both rims of a plate are rounded by half its thickness.
+  bool faces_joined = false;
   // Where no patch was found for a vertex, nobody had tried whether the sections there leave room for one.
   bool sections_untried = false;
 

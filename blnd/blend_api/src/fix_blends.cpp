@@ -69,6 +69,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "kernel/topology/split_merge.hpp"
 
 namespace qel {
 
@@ -799,6 +800,36 @@ class marked_blends {
     return made;
   }
 
+  // A ball that rolls on over such a face finds no edge where the plane between the two has just been used up, and no
+  // end.
+  bool have_joined_older_faces() const {
+    return tried.told.faces_joined && may_reshape_ && convexities_keep_their_order() && edges_mix_blends(entities_);
+  }
+  run_record run_with_faces_apart() {
+    constexpr int all_but_those_of_blends = 2;
+    return attempt([&] {
+      auto const find_joints = [&] {
+        ENTITY_LIST joints;
+        for (EDGE* edge : edges_of(body_)) {
+          if (parts_nothing(edge)) joints.add(edge);
+        }
+        return joints;
+      };
+      ENTITY_LIST const old_joints = find_joints();
+      {
+        option_scope const apart(auto_merge, all_but_those_of_blends);
+        fix_marked(body_, entities_);
+      }
+      ENTITY_LIST joints = find_joints(), ends, removed;
+      for (ENTITY* joint : old_joints) joints.remove(joint);
+      merge_edge_list(joints, ends);
+      for (EDGE* joint : joints.array<EDGE>()) {
+        if (!joint->coedge()) joint->lose();
+      }
+      merge_vertex_list(ends, nullptr, removed);
+    });
+  }
+
   bool cover_holes() const { return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_); }
   run_record run_over_holes() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
@@ -1112,6 +1143,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past near walls at the ends", &marked_blends::end_before_next_face, &marked_blends::run_past_near_end_walls},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
+    {"with older faces apart", &marked_blends::have_joined_older_faces, &marked_blends::run_with_faces_apart},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},

@@ -13,6 +13,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
@@ -125,15 +126,18 @@ void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces) {
   if (blend3_module_header.at_least(10)) debug_time("", debug_file_ptr);
   QEL_TRACE(blend3_module_header, 10, "\nMerge edges\n");
 
-  ENTITY_LIST edges;
+  ENTITY_LIST edges, beside_older_faces;
   for (ENTITY* edge : new_edges) {
     auto const is_blend_face = [&](FACE const* face) { return blend_faces.contains(face); };
     if (auto_merge.count() > merge_all_edges && std::ranges::any_of(faces_of(edge), is_blend_face)) continue;
+    if (std::ranges::count_if(faces_of(edge), is_blend_face) == 1) beside_older_faces.add(edge);
     edges.add(edge);
     new_edges.remove(edge);
   }
   ENTITY_LIST vertices, removed;
   merge_edge_list(edges, vertices);
+  if (std::ranges::any_of(beside_older_faces.array<EDGE>(), [](EDGE const* edge) { return !edge->coedge(); }))
+    note_in_record(&run_record::faces_joined);
   merge_vertex_list(vertices, edge_sel, removed);
   for (ENTITY const* edge : removed) {
     edges.remove(edge);
