@@ -45,6 +45,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/boolean.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/annotation.hpp"
 #include "kernel/model/named_attrib.hpp"
@@ -523,6 +524,41 @@ bool come_near_on_first_blend(ENTITY_LIST const& group) {
          });
 }
 
+// Whether two blends meet at a corner of a small face, as between three chamfers, and touch it nowhere both at once.
+// The first would leave the second nothing of it, whose ball would then rest on what is beyond.
+bool cross_beyond_the_face_between(ENTITY_LIST const& group) {
+  auto const line_on = [](FACE const* face, EDGE const* edge) -> std::optional<straight> {
+    double const middle = edge->curve_range().mid_pt();
+    auto const contacts = is_linear_edge(edge) ? contacts_of_blend(edge, middle) : std::nullopt;
+    if (!contacts) return std::nullopt;
+    return straight((*contacts)[side_coedge(edge, left_side)->face() == face ? left_side : right_side],
+                    edge_mid_dir(edge));
+  };
+  // Round a corner that stands out into the face they would meet past the corner.
+  auto const touch_nowhere = [&](FACE const* face, VERTEX const* corner, EDGE const* one, EDGE const* other) {
+    std::optional<straight> const first = line_on(face, one), second = line_on(face, other);
+    if (!is_PLANE(face->geometry()) || !first || !second) return false;
+    QELvector const square = cross(first->direction, second->direction);
+    if (square.len() < QELresnor) return false;
+    double const way =
+        dot(cross(second->root_point - first->root_point, second->direction), square) / dot(square, square);
+    QELposition const meeting = first->root_point + way * first->direction;
+    QELvector const inwards = edge_mid_pos(one) - corner->position();
+    return dot(meeting - corner->position(), inwards) > 0.0 && point_in_face(meeting, face) != point_inside_face;
+  };
+  return std::ranges::any_of(group, [&](ENTITY* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* corner) {
+             return std::ranges::any_of(edges_around(corner), [&](EDGE const* next) {
+               return next != edge && group.contains(next) &&
+                      std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
+                        return next->coedge(face) && touch_nowhere(face, corner, edge, next);
+                      });
+             });
+           });
+  });
+}
+
 // Where its blends fail together, a group is made in parts. Those of the last group may cross, where the first has left
 // no face between them.
 void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies = nullptr) {
@@ -565,6 +601,12 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
   bool const have_ridge = has_no_sheet && are_crossing_blends(group);
   if (!allowance.left() || !(may_be_divided || have_ridge)) check_outcome(together.result);
+  if (may_be_divided && body_for_copies && is_solid_body(body_for_copies) && std::ranges::all_of(group, is_round) &&
+      cross_beyond_the_face_between(group)) {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    if (record_run([&] { blend_sequences_apart(body_for_copies, group, fix_part); }).result.ok()) return;
+    retry_allowance::give_back_since(before);
+  }
   run_record const in_turn = may_be_divided ? fix_sequences_in_turn(group, allowance, fix) : together;
   if (in_turn.result.ok()) return;
   // The first fillet in a slot may leave the other no place. On copies both would have one, unlike narrower ones, which
