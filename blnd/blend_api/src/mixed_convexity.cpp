@@ -688,11 +688,17 @@ bool end_before_earlier_blends(ENTITY const* body, ENTITY_LIST& edges) {
 // Whether a blend comes to the end of a wall before it has come to that of its edge, as where the first blend has taken
 // the lower corner of the wall.
 bool passes_end_of_wall(EDGE const* edge, VERTEX const* vertex, EDGE const* next) {
-  auto const contacts = contacts_of_blend(edge, edge->curve_range().interpolate(vertex == edge->start() ? 0.0 : 1.0));
-  return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+  constexpr std::array before_end{0.25, 0.5, 0.75, 1.0};  // Of the way along the edge.
+  auto const touches = [&](FACE const* wall, blend_side side, double way) {
+    auto const contacts =
+        contacts_of_blend(edge, edge->curve_range().interpolate(vertex == edge->start() ? way : 1.0 - way));
+    return contacts && point_in_face((*contacts)[side], wall) != point_outside_face;
+  };
+  return contacts_of_blend(edge, edge->curve_range().mid_pt()) &&
+         std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
            FACE const* const wall = side_coedge(edge, side)->face();
-           return is_PLANE(wall->geometry()) && !next->coedge(wall) &&
-                  point_in_face((*contacts)[side], wall) == point_outside_face;
+           return is_PLANE(wall->geometry()) && !next->coedge(wall) && !touches(wall, side, 0.0) &&
+                  std::ranges::any_of(before_end, [&](double way) { return touches(wall, side, way); });
          });
 }
 
