@@ -186,6 +186,10 @@ inline bool chamfers_go_in_the_roomier_order() { return version_at_least(17, 0, 
 // other only if that leaves the corner its shape. Before, it changed from there on.
 inline bool chamfers_keep_their_corners() { return version_at_least(17, 0, 0); }
 
+// A chamfer goes on round the end of an earlier one only from where that has cut its edge short. Before, also from the
+// far end of the edge, if the earlier one just came to that.
+inline bool chamfers_go_on_from_cuts() { return version_at_least(17, 0, 0); }
+
 // Where convex and concave blends of one size meet and are too large to be made in their order, they are refused.
 // Before, the opposite order was tried, which makes another body.
 inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); }

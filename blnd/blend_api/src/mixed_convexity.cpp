@@ -870,7 +870,25 @@ void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
   asked_blends::note_carried(blends);
 }
 
-void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, network_partings const& partings) {
+// Of the new edges, those that begin where one of the first blends has cut an edge short that is still to be blended.
+// One that is just as wide as a wall may come to the far end of the next edge, but does not go on from there.
+ENTITY_LIST edges_from_cuts(ENTITY_LIST const& new_edges, ENTITY_LIST const& asked,
+                            std::vector<QELposition> const& old_ends) {
+  if (!chamfers_go_on_from_cuts()) return new_edges;
+  ENTITY_LIST from_cuts;
+  for (EDGE* edge : new_edges.array<EDGE>()) {
+    bool const begins_at_old_end = std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+      auto const is_there = [&](QELposition const& end) { return same_point(end, vertex->position()); };
+      return std::ranges::any_of(old_ends, is_there) &&
+             std::ranges::any_of(edges_around(vertex), [&](EDGE* each) { return asked.contains(each); });
+    });
+    if (!begins_at_old_end) from_cuts.add(edge);
+  }
+  return from_cuts;
+}
+
+void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, network_partings const& partings,
+                           std::vector<QELposition> const& old_ends) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
   for (ENTITY* entity : base) {
@@ -888,7 +906,7 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, net
       carry_round_over(new_edges, edge, partings, base);
     }
   }
-  propogate_chamfer_attribute(base, new_edges, base);
+  propogate_chamfer_attribute(base, edges_from_cuts(new_edges, asked, old_ends), base);
   // Beside a cone, a chamfer may have no surface to go on in.
   for (ENTITY* edge : base) {
     auto* const chamfer = find<ATTRIB_CONST_CHAMFER>(edge);
@@ -1137,6 +1155,10 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
     std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
+    std::vector<QELposition> old_ends;
+    for (EDGE const* edge : marked_edges(body, base_group).array<EDGE>()) {
+      for (VERTEX const* vertex : vertices_of(edge)) old_ends.push_back(vertex->position());
+    }
     std::vector<unlisted_edge> const unlisted =
         earlier.parted_within || within_networks ? unlisted_edges_beside(mix) : std::vector<unlisted_edge>();
     mark_edges_left_out(all_corners);
@@ -1159,7 +1181,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       if (each.pieces.is_used_up()) std::ranges::copy(each.ends, std::back_inserter(partings.ends_used_up));
     }
     keep_stops_in_place(awaited);
-    carry_base_group_over(body, new_edges, partings);
+    carry_base_group_over(body, new_edges, partings, old_ends);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
