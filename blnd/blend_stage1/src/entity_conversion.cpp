@@ -692,12 +692,14 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
     int points;
   };
   std::vector<touch> touches;
+  // One spring along the boundary of its face, and the other off its own, is no more than an accident of the size.
+  int const least_points = faces_carry_balls_up_to_their_far_edge() ? 2 : 1;
   for (steady_stretch const& steady : steady_stretches(support)) {
     QELinterval stretch = steady.range;
     stretch += reduce_to_range(wanted, map.turn, stretch.mid_pt()) - stretch.mid_pt();
     stretch &= wanted;
     int const points = score(steady.own, steady.other);
-    if (points > 0 && !stretch.empty()) touches.push_back({map.to_edge(stretch.mid_pt()), points});
+    if (points >= least_points && !stretch.empty()) touches.push_back({map.to_edge(stretch.mid_pt()), points});
   }
   auto const steps_from_middle = [&](double t) {
     return std::llround(std::fabs(t - edge_range.mid_pt()) / (QELresfit * edge_range.length()));
