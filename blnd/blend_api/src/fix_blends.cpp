@@ -886,7 +886,9 @@ class marked_blends {
 
   // As those of one stretch do whose two ends come to the same short edge.
   bool cross_at_their_ends() const {
-    return tried.told.code() == BOOL_INCONSISTENT_RELATIONS && mitres_may_be_ridges() && is_solid_body(body_) &&
+    bool const cross =
+        tried.told.code() == BOOL_INCONSISTENT_RELATIONS || request_under_way::corners_change.value_or(false);
+    return cross && mitres_may_be_ridges() && is_solid_body(body_) &&
            std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && can_be_parted_where_they_cross(entities_);
   }
   run_record run_up_to_crossings() {

@@ -599,7 +599,8 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
   bool const may_be_divided = can_be_divided_at_mitres(group, together) || has_chain_for_one_ball(group, together) ||
                               (!has_no_sheet && meet_in_pairs(group) && std::ranges::all_of(group, is_round));
-  bool const have_ridge = has_no_sheet && are_crossing_blends(group);
+  auto const is_chamfer = [](ENTITY const* entity) { return find<ATTRIB_CONST_CHAMFER>(entity) != nullptr; };
+  bool const have_ridge = (has_no_sheet || std::ranges::all_of(group, is_chamfer)) && are_crossing_blends(group);
   if (!allowance.left() || !(may_be_divided || have_ridge)) check_outcome(together.result);
   if (may_be_divided && body_for_copies && is_solid_body(body_for_copies) && std::ranges::all_of(group, is_round) &&
       cross_beyond_the_face_between(group)) {
