@@ -209,6 +209,10 @@ bool meet_at_an_end(asked_blend const& one, asked_blend const& other) {
   return ends_there(one.end_points.start) || ends_there(one.end_points.end);
 }
 
+bool is_chamfer(asked_blend const& blend) {
+  return blend.kind == asked_blend::shape::chamfer_from_edge || blend.kind == asked_blend::shape::chamfer_by_offsets;
+}
+
 // Whether the blend takes away, or fills, a point of the plane of its section.
 bool covers(asked_blend const& asked, asked_section const& at, QELposition const& point) {
   QELvector const offset = point - at.root;
@@ -614,13 +618,23 @@ bool blend_trial::has_varying_section() const {
 // Two chamfers along one face have no room side by side. The second may not rest on the first instead, as it could
 // where that has just used up their face.
 bool blend_trial::has_lost_its_face_to_another() const {
-  using enum asked_blend::shape;
-  if (asked_.kind != chamfer_from_edge && asked_.kind != chamfer_by_offsets) return false;
+  return std::ranges::any_of(request_, [&](asked_blend const& other) { return has_lost_its_face_to(other); });
+}
+
+// A chamfer along the top of a wall and one along its foot meet in no ridge.
+bool blend_trial::has_lost_its_wall() const {
   return std::ranges::any_of(request_, [&](asked_blend const& other) {
-    if (&other == &asked_ || other.kind != asked_.kind || meet_at_an_end(asked_, other)) return false;
-    return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
-      return overlaps(other, side, left_side) || overlaps(other, side, right_side);
-    });
+    std::optional<asked_section> const there = section_of_other(other);
+    return there && is_convex(other) != is_convex(asked_) && biparallel(there->along, at_.along, QELresnor) &&
+           has_lost_its_face_to(other);
+  });
+}
+
+bool blend_trial::has_lost_its_face_to(asked_blend const& other) const {
+  if (!is_chamfer(asked_)) return false;
+  if (&other == &asked_ || other.kind != asked_.kind || meet_at_an_end(asked_, other)) return false;
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    return overlaps(other, side, left_side) || overlaps(other, side, right_side);
   });
 }
 
@@ -680,9 +694,6 @@ bool blend_trial::is_past_a_crossing() const {
 // ridge.
 bool blend_trial::is_beyond_an_end() const {
   constexpr int places = 16;
-  auto const is_chamfer = [](asked_blend const& blend) {
-    return blend.kind == asked_blend::shape::chamfer_from_edge || blend.kind == asked_blend::shape::chamfer_by_offsets;
-  };
   auto const is_taken_by = [&](asked_blend const& other, QELposition const& point) {
     if (&other == &asked_ || other.body != asked_.body || !is_chamfer(other)) return false;
     std::optional<asked_section> const there = section_beside(other, point);

@@ -88,6 +88,7 @@ class blend_trial {
   bool is_notched() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
+    if (has_lost_its_wall()) return false;
     return (is_near_an_end() && !crosses_another() && !is_left_under_a_cap(0.1) && !has_come_apart() &&
             !is_passed_over()) ||
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
@@ -116,6 +117,8 @@ class blend_trial {
   bool is_chamfer_below_a_wall(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
   bool has_lost_its_face_to_another() const;
+  bool has_lost_its_wall() const;
+  bool has_lost_its_face_to(asked_blend const& other) const;
   bool is_covered_by_another() const;
   bool may_excuse(asked_blend const& other) const;
   bool crosses_another() const;
