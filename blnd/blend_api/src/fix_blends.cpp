@@ -888,8 +888,10 @@ class marked_blends {
   bool cross_at_their_ends() const {
     bool const cross =
         tried.told.code() == BOOL_INCONSISTENT_RELATIONS || request_under_way::corners_change.value_or(false);
+    // A radius that varies is measured by the whole length of its blend.
     return cross && mitres_may_be_ridges() && is_solid_body(body_) &&
-           std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && can_be_parted_where_they_cross(entities_);
+           std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
+           std::ranges::none_of(entities_, find<ATTRIB_VAR_BLEND>) && can_be_parted_where_they_cross(entities_);
   }
   run_record run_up_to_crossings() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
