@@ -486,11 +486,13 @@ bool are_made_as_one_below_fillet(ENTITY_LIST const& group,
   return body && record_run([&] { blend_edges_below_fillet(body, group, fix); }).result.ok();
 }
 
-// Whether the ball touches both faces beside the edge, and neither of them at its far end.
+// Whether the blend touches both faces beside the edge, and a ball neither of them at its far end.
 bool has_room_on_its_faces(EDGE const* edge) {
+  bool const may_end_with_face = is_chamfer(find<ATTRIB_BLEND>(edge));
   auto const contacts = contacts_of_blend(edge, edge->curve_range().mid_pt());
   return contacts && std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
-           return point_in_face((*contacts)[side], side_coedge(edge, side)->face()) == point_inside_face;
+           point_face_containment const place = point_in_face((*contacts)[side], side_coedge(edge, side)->face());
+           return place == point_inside_face || (may_end_with_face && place != point_outside_face);
          });
 }
 
