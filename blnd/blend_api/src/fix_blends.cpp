@@ -766,9 +766,8 @@ class marked_blends {
   // Two patches may have no room on the edge between them, or one of them none below a ball that rests on the far edge
   // of a wall.
   bool have_odd_edges() const {
-    int const code = tried.told.code();
-    return (code == BL_BAD_VBL_BNDRY || code == BL_CAP_COMPLEX || code == BL_UNFIN_SHEET) && may_reshape_ &&
-           convexities_keep_their_order() && is_solid_body(body_) && !order_without_patches(entities_).empty() &&
+    return tried.told.code() != BL_BLEND_TOO_BIG && may_reshape_ && convexities_keep_their_order() &&
+           is_solid_body(body_) && !order_without_patches(entities_).empty() &&
            std::ranges::none_of(entities_, [](ENTITY* entity) {
              return is_VERTEX(entity) && is_set_back(static_cast<VERTEX const*>(entity));
            });

@@ -89,13 +89,16 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
     for (VERTEX* vertex : vertices_of(edge)) vertices.add(vertex);
   }
   std::vector<rounded_corner> corners;
-  ENTITY_LIST first;
+  ENTITY_LIST first, corners_of_pads;
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
     std::vector<EDGE*> const around = edges_around(vertex);
     rounded_corner corner{vertex, {}};
     std::ranges::copy_if(around, std::back_inserter(corner.edges), [&](EDGE* edge) { return blended.contains(edge); });
     if (corner.edges.size() > 2 && around.size() != 3) return {};
-    if (EDGE* const odd = corner.has_patch() ? odd_edge_of(around) : nullptr) first.add(odd);
+    if (EDGE* const odd = corner.has_patch() ? odd_edge_of(around) : nullptr) {
+      first.add(odd);
+      if (is_convex(odd)) corners_of_pads.add(odd);
+    }
     corners.push_back(corner);
   }
   while (std::ranges::any_of(corners, [&](rounded_corner const& each) { return take_along(first, each, *radius); })) {
@@ -122,17 +125,17 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
     EDGE* const edge = entity_cast<EDGE>(entity);
     if (!edge) continue;
     if (!uprights.contains(edge)) (!first.contains(edge) ? others : is_convex(edge) ? rims : feet).add(edge);
-    // Elsewhere, blends that reach each other have another order.
-    auto const is_in_the_way = [&](EDGE const* other) {
-      edge_convexity_class const kind = blend_edge_convexity(other);
-      bool const counts =
-          kind == smooth_edge_class || (first.contains(edge) && blended.contains(other) &&
-                                        (kind == blend_edge_convexity(edge) || (is_pad && !first.contains(other))));
-      return counts && other != edge && reaches_across(edge, other);
-    };
-    if (std::ranges::any_of(faces_of(edge),
-                            [&](FACE* face) { return std::ranges::any_of(edges_of(face), is_in_the_way); }))
-      return {};
+    // The order would show beside an older blend, and on a land that the foot of a pad shares with another round.
+    for (FACE const* face : faces_of(edge)) {
+      auto const is_corner_of_pad = [&](EDGE const* side) { return corners_of_pads.contains(side); };
+      bool const is_land = !corners_of_pads.empty() && std::ranges::none_of(edges_of(face), is_corner_of_pad);
+      auto const is_in_the_way = [&](EDGE* other) {
+        bool const counts = blend_edge_convexity(other) == smooth_edge_class ||
+                            (is_land && blended.contains(other) && is_convex(other) != is_convex(edge));
+        return counts && reaches_across(edge, other);
+      };
+      if (std::ranges::any_of(edges_of(face), is_in_the_way)) return {};
+    }
   }
   return {uprights, is_pad ? rims : feet, is_pad ? feet : rims, others};
 }
