@@ -358,6 +358,26 @@ static bool are_partly_on_new_fillets(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, is_on_fillet) && std::ranges::any_of(blended, is_beside);
 }
 
+// Whether the round of a disc's rim would come down to such a fillet at its foot all round, or to where that has taken
+// the whole wall.
+static bool are_rings_above_new_fillets(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(blended, [](ENTITY const* entity) {
+    EDGE const* const rim = entity_cast<EDGE>(entity);
+    ATTRIB_CONST_ROUND const* const round = rim && rim->closed() ? find<ATTRIB_CONST_ROUND>(rim) : nullptr;
+    if (!round || !is_free_convex_edge(rim)) return false;
+    double const radius = *size_of(round);
+    return std::ranges::any_of(faces_of(rim), [&](FACE const* wall) {
+      if (is_new_fillet(wall, rim->mid_pos(), radius)) return true;
+      return std::ranges::any_of(coedges_of(wall), [&](COEDGE const* foot) {
+        FACE const* const beyond = face_across(foot);
+        return foot->edge() != rim && beyond && faces_made_in_turn::contain(beyond) &&
+               is_new_fillet(beyond, foot->edge()->mid_pos(), radius) &&
+               closest_point_on_edge(rim, foot->edge()->mid_pos()).distance < radius - QELresabs;
+      });
+    });
+  });
+}
+
 static bool end_at_new_fillets(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, [](ENTITY const* entity) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
@@ -371,8 +391,8 @@ static bool end_at_new_fillets(ENTITY_LIST const& blended) {
 
 bool rims_come_late(ENTITY_LIST const& network, fillet_places places) {
   if (!networks_in_another_order::any() || !rims_keep_their_place()) return false;
-  bool const found =
-      are_partly_on_new_fillets(network) || (places == fillet_places::anywhere && end_at_new_fillets(network));
+  bool const found = are_partly_on_new_fillets(network) || are_rings_above_new_fillets(network) ||
+                     (places == fillet_places::anywhere && end_at_new_fillets(network));
   if (found) note_in_record(&run_record::rims_came_late);
   return found;
 }
