@@ -873,25 +873,32 @@ void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
   asked_blends::note_carried(blends);
 }
 
-// Of the new edges, those that begin where one of the first blends has cut an edge short that is still to be blended.
-// One that is just as wide as a wall may come to the far end of the next edge, but does not go on from there.
-ENTITY_LIST edges_from_cuts(ENTITY_LIST const& new_edges, ENTITY_LIST const& asked,
-                            std::vector<QELposition> const& old_ends) {
-  if (!chamfers_go_on_from_cuts()) return new_edges;
-  ENTITY_LIST from_cuts;
-  for (EDGE* edge : new_edges.array<EDGE>()) {
-    bool const begins_at_old_end = std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
-      auto const is_there = [&](QELposition const& end) { return same_point(end, vertex->position()); };
-      return std::ranges::any_of(old_ends, is_there) &&
-             std::ranges::any_of(edges_around(vertex), [&](EDGE* each) { return asked.contains(each); });
-    });
-    if (!begins_at_old_end) from_cuts.add(edge);
+// Where the edges ended that are still to be blended. An earlier chamfer that is just as wide as a wall may come to the
+// far end of the next edge. The chamfer of that does not go on round it from there.
+class old_ends {
+ public:
+  explicit old_ends(ENTITY_LIST const& edges) {
+    for (EDGE const* edge : edges.array<EDGE>()) {
+      for (VERTEX const* vertex : vertices_of(edge)) places_.push_back(vertex->position());
+    }
+    std::ranges::sort(places_, {}, &QELposition::x);
   }
-  return from_cuts;
-}
+
+  bool are_left_at(EDGE const* edge) const {
+    return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+      QELposition const& place = vertex->position();
+      auto const first = std::ranges::lower_bound(places_, place.x() - QELresabs, {}, &QELposition::x);
+      auto const last = std::ranges::upper_bound(places_, place.x() + QELresabs, {}, &QELposition::x);
+      return std::any_of(first, last, [&](QELposition const& end) { return same_point(end, place); });
+    });
+  }
+
+ private:
+  std::vector<QELposition> places_;
+};
 
 void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, network_partings const& partings,
-                           std::vector<QELposition> const& old_ends) {
+                           old_ends const& ends) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
   for (ENTITY* entity : base) {
@@ -909,11 +916,13 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges, net
       carry_round_over(new_edges, edge, partings, base);
     }
   }
-  propogate_chamfer_attribute(base, edges_from_cuts(new_edges, asked, old_ends), base);
+  propogate_chamfer_attribute(base, new_edges, base);
   // Beside a cone, a chamfer may have no surface to go on in.
   for (ENTITY* edge : base) {
     auto* const chamfer = find<ATTRIB_CONST_CHAMFER>(edge);
-    if (asked.contains(edge) || !chamfer || chamfer->is_supported_chamfer()) continue;
+    if (asked.contains(edge) || !chamfer) continue;
+    bool const goes_on = !chamfers_go_on_from_cuts() || !ends.are_left_at(static_cast<EDGE const*>(edge));
+    if (goes_on && chamfer->is_supported_chamfer()) continue;
     lose_attribs<ATTRIB_BLEND>(edge);
     base.remove(edge);
   }
@@ -1155,13 +1164,11 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     ENTITY_LIST mix = marked_edges(body, mix_group);
     if (mix.empty()) return false;
     mark_blend_vertices(mix, mix);
-    std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
+    ENTITY_LIST const later = marked_edges(body, base_group);
+    std::vector<edge_middle> const put_off = middles_of(later);
+    old_ends const ends(later);
     std::vector<awaited_edge> const made_first = edges_awaited_in(body, mix_group);
     std::vector<awaited_edge> const awaited = edges_awaited_in(body, base_group);
-    std::vector<QELposition> old_ends;
-    for (EDGE const* edge : marked_edges(body, base_group).array<EDGE>()) {
-      for (VERTEX const* vertex : vertices_of(edge)) old_ends.push_back(vertex->position());
-    }
     std::vector<unlisted_edge> const unlisted =
         earlier.parted_within || within_networks ? unlisted_edges_beside(mix) : std::vector<unlisted_edge>();
     mark_edges_left_out(all_corners);
@@ -1184,7 +1191,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       if (each.pieces.is_used_up()) std::ranges::copy(each.ends, std::back_inserter(partings.ends_used_up));
     }
     keep_stops_in_place(awaited);
-    carry_base_group_over(body, new_edges, partings, old_ends);
+    carry_base_group_over(body, new_edges, partings, ends);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
