@@ -23,7 +23,7 @@ bool tvx_entity_entity_switched(blend_edge const* edge, opt_ref<ATT_BL_ENT_ENT*>
 
 bool is_left_to_chain_ball(blend_edge const* edge) {
   if (!edge || !balls_may_outgrow_the_faces_beside_some_edges()) return false;
-  if (edge->seq->closed() || edge->seq->first == edge->seq->last) return false;
+  if (edge->seq->periodic() || edge->seq->first == edge->seq->last) return false;
   ATTRIB_FFBLEND const* const own = find_ffblend_attrib(edge->edge);
   return own && own->suspended() && own->error_mess() == BL_NARROW_SUPPORT;
 }

@@ -89,22 +89,14 @@ std::array<ENTITY*, 2> supports_of(ATT_BL_ENT_ENT const* ball) {
 
 bool rests_on_a_face(ATT_BL_ENT_ENT const* ball) { return std::ranges::any_of(supports_of(ball), is_FACE); }
 
-// Whether the ball touches one of its own faces right at that edge, and need not rest on this.
-bool touches_face_at(EDGE const* edge, ATTRIB_CONST_ROUND const* round, QELposition const& centre) {
-  return std::ranges::any_of(std::array{round->left_face(), round->right_face()}, [&](FACE const* face) {
-    QELposition const foot = face->geometry()->equation().find_foot(centre).point;
-    return edge->coedge(face) && std::abs(distance(foot, centre) - round->radius()) < QELresabs;
-  });
-}
-
-// On what the ball has to rest; nothing unless all edges that support it lie away from the blended ones.
-std::vector<EDGE*> far_edges_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, ATTRIB_CONST_ROUND const* round) {
+// The edges on which the ball rests; none unless all of them lie away from the blended ones.
+std::vector<EDGE*> far_edges_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, EDGE const* blended) {
   std::vector<EDGE*> far;
   for (ENTITY* support : supports_of(ball)) {
     if (is_FACE(support)) continue;
     EDGE* const edge = entity_cast<EDGE>(support);
-    if (!edge || touches_sequence(edge, seq) || cuts_off(edge, round->blended_edge())) return {};
-    if (rests_on_a_face(ball) || !touches_face_at(edge, round, *ball->help_pos())) far.push_back(edge);
+    if (!edge || touches_sequence(edge, seq) || cuts_off(edge, blended)) return {};
+    far.push_back(edge);
   }
   return far;
 }
@@ -125,7 +117,7 @@ std::vector<EDGE*> far_edges_beside_bends(blend_seq const& seq) {
   std::vector<EDGE*> far;
   for (blend_edge const* member : seq.edges()) {
     if (is_linear_edge(member->edge)) continue;
-    auto* const round = entity_cast<ATTRIB_CONST_ROUND>(find_ffblend_attrib(member->edge));
+    ATTRIB_FFBLEND* const round = find_ffblend_attrib(member->edge);
     for (double const share : {0.001, 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875, 0.999}) {
       left_and_right<bool> const past = is_past_faces(round, share);
       if (!past.left && !past.right) continue;
@@ -134,13 +126,17 @@ std::vector<EDGE*> far_edges_beside_bends(blend_seq const& seq) {
       round->find_ee_ents(round->v_param_range().interpolate(share), on.left, on.right, centre);
       for (ENTITY* support : {on.left, on.right}) {
         EDGE* const edge = entity_cast<EDGE>(support);
-        if (edge && !touches_sequence(edge, seq) && !cuts_off(edge, member->edge) &&
-            !touches_face_at(edge, round, centre))
-          far.push_back(edge);
+        if (edge && !touches_sequence(edge, seq) && !cuts_off(edge, member->edge)) far.push_back(edge);
       }
     }
   }
   return far;
+}
+
+// Whether the ball may make the whole chain from there. Where that comes back to its start, and is mitred with itself,
+// the ball has to run with the edges at both ends.
+bool may_set_out(ATT_BL_ENT_ENT const* ball, blend_edge const& from) {
+  return from.seq->closed() ? from.sense == from.seq->first->sense : rests_on_a_face(ball);
 }
 
 // A single edge that meets only its like is provided for once all rounds have been tried.
@@ -154,7 +150,7 @@ bool meets_a_chain(blend_seq const& seq) {
 }  // namespace
 
 ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
-  if (seq.closed() || (seq.first == seq.last && !meets_a_chain(seq))) return nullptr;
+  if (seq.periodic() || (seq.first == seq.last && !meets_a_chain(seq))) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
   double least_width = std::numeric_limits<double>::infinity();
   bool goes_elsewhere = false;
@@ -164,9 +160,9 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   for (ATTRIB_CONST_ROUND* round : rounds) {
     if (!is_past_a_face(round)) continue;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
-    std::vector<EDGE*> const far = ball ? far_edges_of(ball, seq, round) : std::vector<EDGE*>();
+    std::vector<EDGE*> const far = ball ? far_edges_of(ball, seq, round->blended_edge()) : std::vector<EDGE*>();
     // The next face that is too narrow may still cut the ball off. So it sets out from the narrowest.
-    double const width = !far.empty() && rests_on_a_face(ball)
+    double const width = !far.empty() && may_set_out(ball, *seq.find_edge(round->blended_edge()))
                              ? closest_point_on_edge(far.front(), edge_mid_pos(round->blended_edge())).distance
                              : least_width;
     if (width < least_width - QELresfit) {

@@ -30,6 +30,7 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -230,6 +231,17 @@ void make_constant_rounds_first(blend_graph& graph, blend1_data& data, BODY* she
   }
 }
 
+// Whether a blend face ends along the edge, as where the ball touches the face right there.
+bool touches_along(BODY const* sheet, EDGE const* far) {
+  auto const is_on_far_edge = [&](QELposition const& point) {
+    return closest_point_on_edge(far, point).distance < QELresabs;
+  };
+  return std::ranges::any_of(edges_of(sheet), [&](EDGE const* edge) {
+    return edge->geometry() && edge->length() > QELresfit && is_on_far_edge(edge_mid_pos(edge)) &&
+           is_on_far_edge(edge->start_pos()) && is_on_far_edge(edge->end_pos());
+  });
+}
+
 // Where a chain turns a corner between two such edges, a ball may be so wide that it leaves that corner out. It rests
 // on the first edge then, and would run on past the other one.
 void refuse_missed_far_edges(blend_seq const& seq, BODY const* sheet) {
@@ -240,7 +252,7 @@ void refuse_missed_far_edges(blend_seq const& seq, BODY const* sheet) {
       auto const* const ball = record ? entity_cast<ATT_BL_ENT_ENT>(record->imp_blend()) : nullptr;
       return ball && std::ranges::count(ball->supports(), far) > 0;
     });
-    if (!is_support) bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
+    if (!is_support && !touches_along(sheet, far)) bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
   }
 }
 
