@@ -688,32 +688,38 @@ bool end_before_earlier_blends(ENTITY const* body, ENTITY_LIST& edges) {
   return any;
 }
 
-// Whether a blend comes to the end of a wall before it has come to that of its edge, as where the first blend has taken
-// the lower corner of the wall.
-bool passes_end_of_wall(EDGE const* edge, VERTEX const* vertex, EDGE const* next) {
-  constexpr std::array before_end{0.25, 0.5, 0.75, 1.0};  // Of the way along the edge.
-  auto const touches = [&](FACE const* wall, blend_side side, double way) {
-    auto const contacts =
-        contacts_of_blend(edge, edge->curve_range().interpolate(vertex == edge->start() ? way : 1.0 - way));
-    return contacts && point_in_face((*contacts)[side], wall) != point_outside_face;
-  };
-  return contacts_of_blend(edge, edge->curve_range().mid_pt()) &&
-         std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
-           FACE const* const wall = side_coedge(edge, side)->face();
-           return is_PLANE(wall->geometry()) && !next->coedge(wall) && !touches(wall, side, 0.0) &&
-                  std::ranges::any_of(before_end, [&](double way) { return touches(wall, side, way); });
-         });
+// The wall to whose end a blend comes before it has come to that of its edge, as where the first blend has taken the
+// lower corner of the wall.
+std::optional<blend_side> side_with_end_of_wall(EDGE const* edge, VERTEX const* vertex, EDGE const* next) {
+  auto const contacts = contacts_of_blend(edge, edge->curve_range().interpolate(vertex == edge->start() ? 0.0 : 1.0));
+  for (blend_side const side : {left_side, right_side}) {
+    FACE const* const wall = side_coedge(edge, side)->face();
+    if (contacts && is_PLANE(wall->geometry()) && !next->coedge(wall) &&
+        point_in_face((*contacts)[side], wall) == point_outside_face)
+      return side;
+  }
+  return std::nullopt;
+}
+
+bool touches_wall(EDGE const* edge, blend_side side) {
+  return std::ranges::any_of(std::array{0.0, 0.25, 0.5, 0.75, 1.0}, [&](double way) {
+    auto const contacts = contacts_of_blend(edge, edge->curve_range().interpolate(way));
+    return contacts && point_in_face((*contacts)[side], side_coedge(edge, side)->face()) != point_outside_face;
+  });
 }
 
 // The blends that end there, with all that are joined to them. The others go on from the end of the wall, where the two
-// have no common curve. None where the two are joined elsewhere, too.
+// have no common curve. None where the two are joined elsewhere, too, or where a ball touches nothing of the wall.
 ENTITY_LIST blends_up_to_ends_of_walls(ENTITY_LIST const& edges) {
   ENTITY_LIST found, ends, beyond;
   for (EDGE* edge : edges.array<EDGE>()) {
     if (has_mark(edge, carried_over)) continue;
     for (VERTEX* vertex : vertices_of(edge)) {
       for (EDGE* next : edges_around(vertex)) {
-        if (next == edge || !has_mark(next, carried_over) || !passes_end_of_wall(edge, vertex, next)) continue;
+        if (next == edge || !has_mark(next, carried_over)) continue;
+        std::optional<blend_side> const side = side_with_end_of_wall(edge, vertex, next);
+        if (!side) continue;
+        if (!touches_wall(edge, *side)) return {};
         found.add(edge);
         ends.add(vertex);
         beyond.add(next);
