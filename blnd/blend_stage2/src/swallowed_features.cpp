@@ -12,6 +12,7 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/mass_properties.hpp"
 
 namespace qel {
@@ -180,8 +181,18 @@ void reject_covered_tunnel(swallowed_faces const& going) {
   }
 }
 
+// With some well inside the faces. Both mouths of a bore may lie wholly in what a blend takes away.
 std::vector<QELposition> places_on(swallowed_faces const& going) {
-  return boundary_points(going.swallowed.array<FACE>());
+  constexpr int most_within = 4;  // a face
+  std::vector<FACE*> const faces = going.swallowed.array<FACE>();
+  std::vector<QELposition> places = boundary_points(faces);
+  for (FACE const* face : faces) {
+    std::shared_ptr<face_domain const> const domain = domain_of(face);
+    for (int i = 0; i < most_within; ++i) {
+      if (auto const uv = domain->interior_point(i)) places.push_back(domain->chart().evaluate(*uv).position);
+    }
+  }
+  return places;
 }
 
 void reject_filled_hole(BODY const* blended, std::vector<QELposition> const& places) {
