@@ -10,6 +10,7 @@
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
+#include "blnd/blend_api/src/split_mouths.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
@@ -46,22 +47,40 @@ std::vector<EDGE*> edges_in(ENTITY_LIST const& blended) {
 bool is_covered(QELposition const& point, std::vector<EDGE*> const& blended, double reach) {
   return std::ranges::any_of(blended, [&](EDGE const* edge) {
     edge_foot const foot = closest_point_on_edge(edge, point);
-    auto const is_end = [&](QELposition const& end) { return same_point(foot.position, end); };
-    bool const is_beside = edge->start() == edge->end() || !(is_end(edge->start_pos()) || is_end(edge->end_pos()));
+    auto const goes_on = [&](VERTEX const* end) {
+      return std::ranges::any_of(blended, [&](EDGE const* next) { return next != edge && ends_at(next, end); });
+    };
+    auto const is_end = [&](VERTEX const* end) { return same_point(foot.position, end->position()) && !goes_on(end); };
+    bool const is_beside = edge->start() == edge->end() || !(is_end(edge->start()) || is_end(edge->end()));
     return is_beside && foot.distance < reach + QELresabs;
   });
 }
 
-bool is_covered_rim(LOOP const* loop, std::vector<EDGE*> const& blended, double reach) {
+bool is_covered_part(COEDGE const* rim, std::vector<EDGE*> const& blended, double reach) {
   constexpr double shares[] = {0.0, 0.25, 0.5, 0.75};
-  auto const is_covered_part = [&](COEDGE const* rim) {
-    return blend_edge_convexity(rim->edge()) == convex_edge_class && rim->edge()->geometry() &&
-           std::ranges::all_of(shares, [&](double share) {
-             return is_covered(edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share)), blended,
-                               reach);
-           });
+  return blend_edge_convexity(rim->edge()) == convex_edge_class && rim->edge()->geometry() &&
+         std::ranges::all_of(shares, [&](double share) {
+           return is_covered(edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share)), blended,
+                             reach);
+         });
+}
+
+bool is_covered_rim(LOOP const* loop, std::vector<EDGE*> const& blended, double reach) {
+  return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), [&](COEDGE const* rim) {
+           return is_covered_part(rim, blended, reach);
+         });
+}
+
+double farthest_reach(ENTITY_LIST const& blended) {
+  double reach = 0.0;
+  for (EDGE const* edge : edges_in(blended)) reach = std::max(reach, reach_of_blend(edge));
+  return reach;
+}
+
+rim_test covered_by(ENTITY_LIST const& blended) {
+  return [edges = edges_in(blended), reach = farthest_reach(blended)](COEDGE const* part) {
+    return is_covered_part(part, edges, reach);
   };
-  return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_covered_part);
 }
 
 // Which faces have holes drilled into them. A face may have many loops, and many blended edges that ask.
@@ -84,6 +103,30 @@ class drilled_faces {
   std::vector<bool> drilled_;
 };
 
+// The way that all walls behind a mouth lead, as those of a bore do, however that leaves the body. It may point
+// inwards.
+std::optional<QELunit_vector> way_behind(std::vector<COEDGE*> const& rims) {
+  std::vector<QELunit_vector> ways, normals;
+  for (COEDGE const* rim : rims) {
+    if (!rim->partner()) return std::nullopt;
+    surface const& wall = rim->partner()->face()->geometry()->equation();
+    if (is_cylinder(&wall))
+      ways.push_back(as<cone>(wall).base.normal);
+    else if (is_plane(&wall))
+      normals.push_back(as<plane>(wall).normal);
+    else
+      return std::nullopt;
+  }
+  for (QELunit_vector const& normal : normals) {
+    if (ways.empty() && !biparallel(normals.front(), normal)) ways.push_back(normalise(cross(normals.front(), normal)));
+  }
+  auto const is_followed = [&](QELunit_vector const& way) { return biparallel(way, ways.front()); };
+  auto const contains_it = [&](QELunit_vector const& normal) { return perpendicular(normal, ways.front()); };
+  if (ways.empty() || !std::ranges::all_of(ways, is_followed) || !std::ranges::all_of(normals, contains_it))
+    return std::nullopt;
+  return ways.front();
+}
+
 // Whether a countersunk hole lies in part under the blend of the edge. A cap would go on up its slope, through the
 // blend.
 bool reaches_a_sunk_hole(EDGE* edge) {
@@ -99,7 +142,8 @@ bool reaches_a_sunk_hole(EDGE* edge) {
     return is_PLANE(land->geometry()) && std::ranges::any_of(loops_of(land), [&](LOOP const* loop) {
              if (!is_hole_loop(loop)) return false;
              std::vector<COEDGE*> const rims = ring_of(loop->start());
-             return std::ranges::all_of(rims, is_slope) && std::ranges::any_of(rims, [&](COEDGE const* rim) {
+             return std::ranges::all_of(rims, is_slope) && !way_behind(rims) &&
+                    std::ranges::any_of(rims, [&](COEDGE const* rim) {
                       for (int i = 0; i < samples; ++i) {
                         double const t = rim->edge()->param_range().interpolate(1.0 * i / samples);
                         if (is_covered(edge_param_pos(rim->edge(), t), {edge}, reach)) return true;
@@ -145,7 +189,6 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
     double const reach = reach_of_blend(edge);
     if (!std::isfinite(reach)) continue;
     for (COEDGE const* side : coedges_of(edge)) {
-      if (!is_PLANE(side->face()->geometry()) && !is_cylinder(&side->face()->geometry()->equation())) continue;
       for (LOOP* loop : loops_of(side->face())) {
         if (known.contains(loop) || !is_covered_rim(loop, edges, reach)) continue;
         std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
@@ -166,86 +209,100 @@ BODY* copy_without_marks(BODY* original) {
   return copy;
 }
 
-// A hole goes on straight from its mouth, also where it widens towards that, as a countersunk one does.
+// A countersunk hole goes on straight from its mouth.
 BODY* extension_of_sunk_hole(FACE const* mouth, QELvector const& way) {
-  std::vector<EDGE*> const rims = edges_of(mouth);
-  auto const widens = [&](EDGE const* rim) {
-    return std::ranges::any_of(coedges_of(rim), [&](COEDGE const* side) {
-      return side->face() != mouth && !perpendicular(coedge_mid_norm(side), normalise(way), QELresnor);
-    });
-  };
-  if (std::ranges::none_of(rims, widens)) return nullptr;
-  curve const& path = rims.front()->geometry()->equation();
-  bool const is_round = rims.size() == 1 && is_ellipse(&path) && as<ellipse>(path).circular();
-  if (!is_round) bl_sys_error(BL_UNFIN_SHEET, rims.front());
-  auto const& rim = as<ellipse>(path);
-  return make_cylinder(rim.centre, rim.centre + way, rim.major_axis.len());
-}
-
-// A bore goes on straight from its mouth in a curved wall, too.
-BODY* extension_of_bore(FACE const* mouth, double by, std::vector<QELposition>& ends) {
-  surface const* wall = nullptr;
-  std::vector<QELposition> rim;
-  for (EDGE const* edge : edges_of(mouth)) {
-    for (COEDGE const* side : coedges_of(edge)) {
-      if (side->face() != mouth) wall = &side->face()->geometry()->equation();
-    }
-    for (double const share : {0.0, 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875})
-      rim.push_back(edge_param_pos(edge, edge->param_range().interpolate(share)));
-  }
-  if (!is_cylinder(wall) || !as<cone>(*wall).circular()) bl_sys_error(BL_UNFIN_SHEET, mouth);
-  ellipse const& base = as<cone>(*wall).base;
-  QELunit_vector const normal = sg_get_face_normal(mouth, rim.front());
-  QELunit_vector const way = dot(normal, base.normal) < 0.0 ? -base.normal : base.normal;
-  auto const height = [&](QELposition const& point) { return dot(point - base.centre, way); };
-  auto const [lowest, highest] = std::ranges::minmax(rim, {}, height);
-  for (QELposition const& point : rim) ends.push_back(point + (height(highest) - height(point) + by) * way);
-  return make_cylinder(base.centre + height(lowest) * way, base.centre + (height(highest) + by) * way,
-                       base.major_axis.len());
+  EDGE const* const rim = mouth->loop()->start()->edge();
+  curve const& path = rim->geometry()->equation();
+  if (edges_of(mouth).size() != 1 || !is_ellipse(&path) || !as<ellipse>(path).circular())
+    bl_sys_error(BL_UNFIN_SHEET, rim);
+  auto const& circle = as<ellipse>(path);
+  return make_cylinder(circle.centre, circle.centre + way, circle.major_axis.len());
 }
 
 // Where holes open: in these planes, and in these curved walls.
 struct mouth_surfaces {
   std::vector<plane> planes;
   std::vector<std::unique_ptr<surface>> curved;
+
+  void add(std::unique_ptr<surface> mouth) {
+    if (is_plane(mouth.get()))
+      planes.push_back(as<plane>(*mouth));
+    else
+      curved.push_back(std::move(mouth));
+  }
+  bool contain(FACE const* face) const {
+    auto const has_it = [&](surface const& mouth) { return bl_same_surfs(face->geometry()->equation(), mouth); };
+    return is_PLANE(face->geometry()) ? std::ranges::any_of(planes, has_it)
+                                      : std::ranges::any_of(curved, [&](auto const& mouth) { return has_it(*mouth); });
+  }
 };
+
+// Any other goes on between its walls, out of the mouth. That may lie in several faces.
+std::optional<QELunit_vector> way_out_of(FACE const* mouth, mouth_surfaces const& mouths) {
+  std::vector<COEDGE*> rims = ring_of(mouth->loop()->start());
+  QELunit_vector const out = coedge_mid_norm(rims.front());
+  std::erase_if(rims, [&](COEDGE const* rim) { return mouths.contain(rim->partner()->face()); });
+  if (std::optional<QELunit_vector> const way = way_behind(rims)) return dot(*way, out) < 0.0 ? -*way : *way;
+  bool const is_square = is_PLANE(mouth->geometry()) && std::ranges::all_of(rims, [&](COEDGE const* rim) {
+                           return perpendicular(coedge_mid_norm(rim->partner()), out, QELresnor);
+                         });
+  return is_square ? std::optional(out) : std::nullopt;
+}
+
+struct face_move {
+  FACE* face;
+  QELvector way;
+};
+
+// The edges that end there become longer.
+void draw_out(std::vector<face_move> const& moves) {
+  ENTITY_LIST faces, rims, corners;
+  for (auto const& [face, way] : moves) {
+    QELtransf const shift = translate_transf(way);
+    faces.add(face);
+    std::unique_ptr<surface> const shape = face->geometry()->trans_surface(shift);
+    face->set_geometry(make_surface(*shape));
+    for (EDGE* rim : edges_of(face)) {
+      if (rims.contains(rim)) continue;
+      rims.add(rim);
+      rim->set_geometry(make_curve(*rim->geometry()->trans_curve(shift)));
+      for (COEDGE* side : coedges_of(rim)) side->set_geometry(nullptr);
+    }
+    for (VERTEX* corner : vertices_of(face)) {
+      if (corners.contains(corner)) continue;
+      corners.add(corner);
+      corner->set_geometry(new APOINT(corner->position() + way));
+    }
+  }
+  for (VERTEX const* corner : corners.array<VERTEX>()) {
+    for (EDGE* edge : edges_around(corner)) edge->set_param_range(NULL_REF);
+  }
+  if (!faces.empty()) settle_boundaries(faces);
+}
 
 // Draws what has filled the holes out beyond their mouths, and answers places at its ends.
 std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, double by) {
   constexpr int samples = 8;
   std::vector<QELposition> ends;
-  auto const note_ends = [&](FACE const* mouth, QELvector const& way) {
-    for (EDGE const* rim : edges_of(mouth)) {
+  std::vector<face_move> moves;
+  std::vector<BODY*> extensions;
+  for (FACE* face : faces_of(plugs)) {
+    if (!mouths.contain(face)) continue;
+    std::optional<QELunit_vector> const straight_on = way_out_of(face, mouths);
+    if (!straight_on && !is_PLANE(face->geometry())) bl_sys_error(BL_UNFIN_SHEET, face);
+    QELvector const way = by * straight_on.value_or(coedge_mid_norm(face->loop()->start()));
+    for (EDGE const* rim : edges_of(face)) {
       for (int i = 0; i < samples; ++i)
         ends.push_back(edge_param_pos(rim, rim->param_range().interpolate((i + 0.5) / samples)) + way);
     }
-  };
-  std::vector<BODY*> extensions;
-  for (FACE* face : faces_of(plugs)) {
-    auto const is_mouth = [&](surface const& mouth) { return bl_same_surfs(face->geometry()->equation(), mouth); };
-    if (std::ranges::any_of(mouths.curved, [&](auto const& mouth) { return is_mouth(*mouth); })) {
-      extensions.push_back(extension_of_bore(face, by, ends));
+    if (straight_on) {
+      moves.push_back({face, way});
+    } else {
+      extensions.push_back(extension_of_sunk_hole(face, way));
       place_like(extensions.back(), plugs);
-      continue;
     }
-    if (!is_PLANE(face->geometry()) || std::ranges::none_of(mouths.planes, is_mouth)) continue;
-    auto const& own = as<plane>(face->geometry()->equation());
-    QELunit_vector const out = face->sense() == REVERSED ? -own.normal : own.normal;
-    if (BODY* const extension = extension_of_sunk_hole(face, by * out)) {
-      place_like(extension, plugs);
-      extensions.push_back(extension);
-      note_ends(face, by * out);
-      continue;
-    }
-    face->set_geometry(make_surface(plane(own.root_point + by * out, own.normal)));
-    ENTITY_LIST faces{face};
-    for (EDGE* rim : edges_of(face)) {
-      for (COEDGE const* side : coedges_of(rim)) faces.add(side->face());
-      intersect_faces_of(rim);
-    }
-    settle_boundaries(faces);
-    note_ends(face, QELvector());
   }
+  draw_out(moves);
   for (BODY* extension : extensions) check_outcome(api_unite(extension, plugs));
   return ends;
 }
@@ -346,12 +403,6 @@ void reject_buried(std::vector<filled_hole> const& filled, BODY const* blended) 
   }
 }
 
-double farthest_reach(ENTITY_LIST const& blended) {
-  double reach = 0.0;
-  for (EDGE const* edge : edges_in(blended)) reach = std::max(reach, reach_of_blend(edge));
-  return reach;
-}
-
 // A blended edge that ends in a corner, as seen in a plane beside it.
 struct side_of_corner {
   QELunit_vector inward;
@@ -415,7 +466,8 @@ bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, ED
 
 bool covers_open_holes(ENTITY_LIST const& blended) {
   auto const is_concave = [](EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; };
-  return std::ranges::all_of(edges_in(blended), is_concave) && !open_holes_under(blended).empty();
+  return std::ranges::all_of(edges_in(blended), is_concave) &&
+         (!open_holes_under(blended).empty() || have_split_mouths(blended, covered_by(blended)));
 }
 
 void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
@@ -431,15 +483,16 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
         for (EDGE* edge : edges_of(copy)) {
           if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
         }
+        std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked));
         for (hole const& each : open_holes_under(marked)) {
           for (LOOP const* mouth : each.mouths) {
-            surface const& wall = mouth->face()->geometry()->equation();
-            if (is_PLANE(mouth->face()->geometry()))
-              mouths.planes.push_back(as<plane>(wall));
-            else
-              mouths.curved.push_back(wall.copy_surf());
+            mouths.add(mouth->face()->geometry()->equation().copy_surf());
           }
           fill_hole(each);
+        }
+        for (joined_mouth& each : joined) {
+          if (!each.loop->is_lost()) bl_sys_error(BL_UNFIN_SHEET);
+          mouths.add(std::move(each.other_face));
         }
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));
