@@ -207,6 +207,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION,
                    [&](swallowed_faces const& going) {
                      reject_part_beyond_caps(blank, going, cap_faces);
+                     if (!is_convex && holes_stay_open_below_blends()) reject_bridged_tunnel(blank, going);
                      // A blend may touch its support in a single point, and use it up.
                      if (std::ranges::all_of(going.swallowed, [&](ENTITY* face) { return supports.contains(face); }))
                        return;

@@ -181,6 +181,17 @@ void reject_covered_tunnel(swallowed_faces const& going) {
   }
 }
 
+void reject_bridged_tunnel(BODY const* blank, swallowed_faces const& going) {
+  auto const is_whole_bore = [&](FACE* face) {
+    std::vector<EDGE*> const rims = edges_of(face);
+    return get_owning_body(face) == blank && !rims.empty() && !hang_together(rims) &&
+           std::ranges::all_of(rims, [](EDGE const* rim) { return blend_edge_convexity(rim) == convex_edge_class; });
+  };
+  for (FACE* face : going.discarded.array<FACE>()) {
+    if (!going.swallowed.contains(face) && is_whole_bore(face)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+  }
+}
+
 // With some well inside the faces. Both mouths of a bore may lie wholly in what a blend takes away.
 std::vector<QELposition> places_on(swallowed_faces const& going) {
   constexpr int most_within = 4;  // a face

@@ -22,6 +22,9 @@ void reject_part_beyond_far_edges(BODY const* blank, swallowed_faces const& goin
 // The same for a hole that leads from one mouth to another below a fillet, which covers both.
 void reject_covered_tunnel(swallowed_faces const& going);
 
+// The same for a bore that is higher than a fillet, the ball of which has rolled on over its rims and so shut it.
+void reject_bridged_tunnel(BODY const* blank, swallowed_faces const& going);
+
 std::vector<QELposition> places_on(swallowed_faces const& going);
 // The same for a hole that leads on below a convex blend, which has filled it up. Given places on what is gone.
 void reject_filled_hole(BODY const* blended, std::vector<QELposition> const& places);
