@@ -56,19 +56,22 @@ bool is_covered(QELposition const& point, std::vector<EDGE*> const& blended, dou
   });
 }
 
-bool is_covered_part(COEDGE const* rim, std::vector<EDGE*> const& blended, double reach) {
+// Whether the blends come over all of a mouth, or at least over some places of its rims.
+bool is_covered_mouth(std::vector<COEDGE*> const& rims, std::vector<EDGE*> const& blended, double reach,
+                      covered_mouths extent) {
   constexpr double shares[] = {0.0, 0.25, 0.5, 0.75};
-  return blend_edge_convexity(rim->edge()) == convex_edge_class && rim->edge()->geometry() &&
-         std::ranges::all_of(shares, [&](double share) {
-           return is_covered(edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share)), blended,
-                             reach);
-         });
-}
-
-bool is_covered_rim(LOOP const* loop, std::vector<EDGE*> const& blended, double reach) {
-  return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), [&](COEDGE const* rim) {
-           return is_covered_part(rim, blended, reach);
-         });
+  auto const is_sharp = [](COEDGE const* rim) {
+    return blend_edge_convexity(rim->edge()) == convex_edge_class && rim->edge()->geometry();
+  };
+  if (!std::ranges::all_of(rims, is_sharp)) return false;
+  bool const wholly = extent == covered_mouths::wholly;
+  for (COEDGE const* rim : rims) {
+    for (double const share : shares) {
+      QELposition const place = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
+      if (is_covered(place, blended, reach) != wholly) return !wholly;
+    }
+  }
+  return wholly;
 }
 
 double farthest_reach(ENTITY_LIST const& blended) {
@@ -77,9 +80,9 @@ double farthest_reach(ENTITY_LIST const& blended) {
   return reach;
 }
 
-rim_test covered_by(ENTITY_LIST const& blended) {
-  return [edges = edges_in(blended), reach = farthest_reach(blended)](COEDGE const* part) {
-    return is_covered_part(part, edges, reach);
+mouth_test covered_by(ENTITY_LIST const& blended, covered_mouths extent) {
+  return [edges = edges_in(blended), reach = farthest_reach(blended), extent](std::vector<COEDGE*> const& rims) {
+    return is_covered_mouth(rims, edges, reach, extent);
   };
 }
 
@@ -181,7 +184,7 @@ void add_with_crossing_ones(hole added, std::vector<hole>& known) {
   known.push_back(std::move(added));
 }
 
-std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
+std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths extent) {
   std::vector<hole> found;
   ENTITY_LIST known;
   std::vector<EDGE*> const edges = edges_in(blended);
@@ -190,7 +193,9 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended) {
     if (!std::isfinite(reach)) continue;
     for (COEDGE const* side : coedges_of(edge)) {
       for (LOOP* loop : loops_of(side->face())) {
-        if (known.contains(loop) || !is_covered_rim(loop, edges, reach)) continue;
+        if (known.contains(loop) || !is_hole_loop(loop) ||
+            !is_covered_mouth(ring_of(loop->start()), edges, reach, extent))
+          continue;
         std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
         if (!behind || behind->mouths.size() < 2) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);
@@ -464,13 +469,13 @@ bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, ED
 
 }  // namespace
 
-bool covers_open_holes(ENTITY_LIST const& blended) {
+bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent) {
   auto const is_concave = [](EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; };
   return std::ranges::all_of(edges_in(blended), is_concave) &&
-         (!open_holes_under(blended).empty() || have_split_mouths(blended, covered_by(blended)));
+         (!open_holes_under(blended, extent).empty() || have_split_mouths(blended, covered_by(blended, extent)));
 }
 
-void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
+void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths extent,
                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   mouth_surfaces mouths;
   double const reach = farthest_reach(blended);
@@ -483,8 +488,8 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
         for (EDGE* edge : edges_of(copy)) {
           if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
         }
-        std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked));
-        for (hole const& each : open_holes_under(marked)) {
+        std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked, extent));
+        for (hole const& each : open_holes_under(marked, extent)) {
           for (LOOP const* mouth : each.mouths) {
             mouths.add(mouth->face()->geometry()->equation().copy_surf());
           }

@@ -11,8 +11,9 @@ namespace qel {
 class BODY;
 class ENTITY_LIST;
 
-bool covers_open_holes(ENTITY_LIST const& blended);
-void blend_over_holes(BODY* body, ENTITY_LIST const& blended,
+enum class covered_mouths { wholly, partly };
+bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent);
+void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths extent,
                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
 // Holes near a corner where a convex blend meets a concave one, such as a bolt hole in a step, near its foot and its

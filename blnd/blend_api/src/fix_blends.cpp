@@ -434,7 +434,7 @@ class marked_blends {
   // A cap has left out a part of an edge. The blend of that part may rest on something else than the first one.
   bool were_made_in_parts() const { return is_in_parts_; }
   // A hole that leads on through the body is no feature of the strip that covers its mouths.
-  bool have_filled_holes() const { return has_removed_features_ && cover_holes(); }
+  bool have_filled_holes() const { return has_removed_features_ && cover_holes(covered_mouths::wholly); }
   bool have_removed_features() const { return has_removed_features_; }
   run_record run_again() {
     tunnels_stay_.emplace();  // in the ways below, too
@@ -829,10 +829,20 @@ class marked_blends {
     });
   }
 
-  bool cover_holes() const { return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_); }
-  run_record run_over_holes() {
+  bool cover_holes(covered_mouths extent) const {
+    return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_, extent);
+  }
+  run_record run_over_holes_covered(covered_mouths extent) {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_over_holes(body_, entities_, fix_part); });
+    return attempt([&] { blend_over_holes(body_, entities_, extent, fix_part); });
+  }
+  run_record run_over_filled_holes() { return run_over_holes_covered(covered_mouths::wholly); }
+  bool come_over_holes() const { return cover_holes(covered_mouths::partly); }
+  run_record run_over_holes() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = run_over_holes_covered(covered_mouths::partly);
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
   }
 
   // Otherwise the later blend would rest on the rim of the hole, or find no way past that.
@@ -1126,7 +1136,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
-    {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_holes},
+    {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},
     {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
      at_any_cost},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
@@ -1159,7 +1169,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past whole ends", &marked_blends::outgrow_a_corner, &marked_blends::run_past_whole_ends},
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
-    {"over holes", &marked_blends::cover_holes, &marked_blends::run_over_holes},
+    {"over holes", &marked_blends::come_over_holes, &marked_blends::run_over_holes},
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},

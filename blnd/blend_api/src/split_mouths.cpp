@@ -39,7 +39,7 @@ COEDGE* other_part_of(COEDGE const* part) {
   return closes ? other : nullptr;
 }
 
-std::vector<COEDGE*> split_mouths_beside(ENTITY_LIST const& blended, rim_test const& test) {
+std::vector<COEDGE*> split_mouths_beside(ENTITY_LIST const& blended, mouth_test const& test) {
   std::vector<COEDGE*> found;
   for (ENTITY const* entity : blended) {
     if (!is_EDGE(entity)) continue;
@@ -47,8 +47,8 @@ std::vector<COEDGE*> split_mouths_beside(ENTITY_LIST const& blended, rim_test co
       for (COEDGE* part : coedges_of(face)) {
         if (blend_edge_convexity(part->edge()) != convex_edge_class) continue;
         COEDGE* const other = other_part_of(part);
-        if (other && std::ranges::count(found, part) == 0 && std::ranges::count(found, other) == 0 && test(part) &&
-            test(other))
+        if (other && std::ranges::count(found, part) == 0 && std::ranges::count(found, other) == 0 &&
+            test({part, other}))
           found.push_back(part);
       }
     }
@@ -94,11 +94,11 @@ joined_mouth join(COEDGE* part) {
 
 }  // namespace
 
-bool have_split_mouths(ENTITY_LIST const& blended, rim_test const& test) {
+bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test) {
   return !split_mouths_beside(blended, test).empty();
 }
 
-std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, rim_test const& test) {
+std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test) {
   std::vector<joined_mouth> joined;
   for (COEDGE* part : split_mouths_beside(blended, test)) joined.push_back(join(part));
   return joined;

@@ -6,6 +6,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/boolean_stages.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -127,6 +128,16 @@ bool hang_together(std::vector<EDGE*> edges) {
   return reached == edges.end();
 }
 
+bool are_convex(std::vector<EDGE*> const& rims) {
+  return std::ranges::all_of(rims, [](EDGE const* rim) { return blend_edge_convexity(rim) == convex_edge_class; });
+}
+
+// Whether it is the wall of a bore that has no bottom. That of a countersunk one may be conical.
+bool leads_from_mouth_to_mouth(FACE const* wall) {
+  std::vector<EDGE*> const rims = edges_of(wall);
+  return is_cylinder(&wall->geometry()->equation()) && are_convex(rims) && !hang_together(rims);
+}
+
 }  // namespace
 
 // A part that hangs on by a neck reaches far beyond the sheet, and is no small share of the body.
@@ -172,23 +183,18 @@ void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, EN
 void reject_covered_tunnel(swallowed_faces const& going) {
   ENTITY_LIST known;
   for (FACE* first : going.swallowed.array<FACE>()) {
+    // Its mouths may have cut off a piece of the body's side, which goes with it.
+    if (leads_from_mouth_to_mouth(first)) sys_error(BOOL_INCONSISTENT_RELATIONS);
     if (known.contains(first)) continue;
     std::vector<EDGE*> const rims = rims_of_part(first, going.swallowed, known);
-    if (std::ranges::all_of(rims, [](EDGE const* rim) { return blend_edge_convexity(rim) == convex_edge_class; }) &&
-        !hang_together(rims)) {
-      sys_error(BOOL_INCONSISTENT_RELATIONS);
-    }
+    if (are_convex(rims) && !hang_together(rims)) sys_error(BOOL_INCONSISTENT_RELATIONS);
   }
 }
 
 void reject_bridged_tunnel(BODY const* blank, swallowed_faces const& going) {
-  auto const is_whole_bore = [&](FACE* face) {
-    std::vector<EDGE*> const rims = edges_of(face);
-    return get_owning_body(face) == blank && !rims.empty() && !hang_together(rims) &&
-           std::ranges::all_of(rims, [](EDGE const* rim) { return blend_edge_convexity(rim) == convex_edge_class; });
-  };
-  for (FACE* face : going.discarded.array<FACE>()) {
-    if (!going.swallowed.contains(face) && is_whole_bore(face)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+  for (FACE const* face : going.discarded.array<FACE>()) {
+    if (get_owning_body(face) == blank && !going.swallowed.contains(face) && leads_from_mouth_to_mouth(face))
+      sys_error(BOOL_INCONSISTENT_RELATIONS);
   }
 }
 
