@@ -837,10 +837,13 @@ class marked_blends {
     return attempt([&] { blend_over_holes(body_, entities_, extent, fix_part); });
   }
   run_record run_over_filled_holes() { return run_over_holes_covered(covered_mouths::wholly); }
-  bool come_over_holes() const { return cover_holes(covered_mouths::partly); }
+  static covered_mouths mouths_to_fill() {
+    return holes_stay_open_below_blends() ? covered_mouths::partly : covered_mouths::wholly;
+  }
+  bool come_over_holes() const { return cover_holes(mouths_to_fill()); }
   run_record run_over_holes() {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
-    run_record const made = run_over_holes_covered(covered_mouths::partly);
+    run_record const made = run_over_holes_covered(mouths_to_fill());
     if (!made.result.ok()) retry_allowance::give_back_since(before);
     return made;
   }
