@@ -41,9 +41,7 @@ curve_on_surface make_curve_on_surface(curve_ends const& ends, surface const& sf
                                        bl_param_info u_info = bl_param_by_dirs,
                                        bl_param_info v_info = bl_param_by_dirs);
 
-// The same, by closed forms alone; empty when none fits.
-curve_on_surface make_simple_curve_on_surface(curve_ends const& ends, surface const& sf,
-                                              bl_param_info u_info = bl_param_by_dirs,
-                                              bl_param_info v_info = bl_param_by_dirs);
+// The same for an edge of a vertex blend, by closed forms alone; empty when none fits.
+curve_on_surface make_simple_spring_curve(curve_ends const& ends, surface const& sf);
 
 }  // namespace qel

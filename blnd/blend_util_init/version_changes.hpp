@@ -402,6 +402,10 @@ inline bool wide_chamfers_pass_the_whole_round() { return version_at_least(17, 0
 // A curve across a face allows for the parameters of the surface being of different scales.
 inline bool curves_on_surfaces_allow_for_scale() { return version_at_least(15, 0, 2); }
 
+// On a plane beside a vertex blend, the arc between ends that are alike goes over evenly into an ellipse's between
+// others. Before, those were joined by a parabola, so that the patch jumped where two sizes came to be equal.
+inline bool unlike_ends_are_joined_by_ellipses() { return version_at_least(17, 0, 0); }
+
 // The image of an ellipse on a plane is a circle if its axes differ by less than the resolution. Before, by their
 // ratio.
 inline bool circles_are_told_by_the_length_of_their_axes() {

@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/cross_surface.hpp"
@@ -20,14 +21,16 @@ using curve_ptr = std::unique_ptr<curve>;
 
 class simple_curve_finder {
  public:
-  simple_curve_finder(curve_ends const& ends, surface const& sf, bl_param_info u_info, bl_param_info v_info)
+  simple_curve_finder(curve_ends const& ends, surface const& sf, bl_param_info u_info, bl_param_info v_info,
+                      bool beside_patch = false)
       : ends_(ends),
         a_(ends.pos_a),
         b_(ends.pos_b),
         chord_(b_ - a_),
         middle_(interpolate(0.5, a_, b_)),
         sf_(sf),
-        info_{u_info, v_info} {}
+        info_{u_info, v_info},
+        beside_patch_(beside_patch) {}
 
   curve_ptr find() const {
     if (is_plane(&sf_)) return on_plane(as<plane>(sf_));
@@ -67,6 +70,27 @@ class simple_curve_finder {
     return {centre, normal, b_ - centre};
   }
 
+  // Of the ellipse that an arc between like ends becomes when the corner of its tangents is moved to where these meet.
+  // Close to that corner it would bend sharply, and so goes over into a plain cubic.
+  curve_ptr drawn_out_arc(QELunit_vector const& leaving, QELunit_vector const& arriving, double to_corner,
+                          double from_corner, plane const& flat) const {
+    double const cosine = 0.5 * (leaving + arriving).len(),
+                 sine = 0.5 * (leaving - arriving).len();                                  // of half the turn
+    double const third = chord_.len() / 3.0, share = 4.0 / 3.0 * cosine / (1.0 + cosine);  // of a cubic next to an arc
+    double const evenness = share * std::min(to_corner, from_corner) / third;
+    if (evenness < 1.0) {
+      auto const reach = [&](double way) { return interpolate(evenness, third, share * way); };
+      std::array const points{a_, a_ + reach(to_corner) * leaving, b_ - reach(from_corner) * arriving, b_};
+      constexpr double knots[] = {0.0, 0.0, 0.0, 1.0, 1.0, 1.0};
+      return std::make_unique<intcurve>(bs3_curve_from_ctrlpts(3, false, false, points, {}, knots), 0.0, flat);
+    }
+    QELvector const out = (a_ + to_corner * leaving - middle_) / (sine * sine);  // from the centre to the corner
+    QELvector const a = cosine * out, b = 0.5 / sine * chord_;
+    double const turn = 0.5 * std::atan2(2.0 * dot(a, b), a.len_sq() - b.len_sq());
+    QELvector const major = std::cos(turn) * a + std::sin(turn) * b, normal = cross(a, b);
+    return arc_of(ellipse(middle_ - cosine * a, normal, major, normal.len() / major.len_sq()));
+  }
+
   curve_ptr on_plane(plane const& flat) const {
     QEL_TRACE(blend1_module_header, 40, "\n\tsurf is plane");
     if (!ends_.directed()) return std::make_unique<straight>(middle_, chord_);
@@ -89,6 +113,7 @@ class simple_curve_finder {
       QEL_TRACE(blend1_module_header, 40, "\n\tpar_a %.10g par_b %.10g", s, t);
       if (s >= clearance && t <= -clearance) {
         QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tpos_t ", a_ + s * leaving);
+        if (beside_patch_ && unlike_ends_are_joined_by_ellipses()) return drawn_out_arc(leaving, arriving, s, -t, flat);
         shape = bs3_curve_make_rho_conic(a_, a_ + s * leaving, b_, parabola);
       }
     }
@@ -159,18 +184,22 @@ class simple_curve_finder {
   QELposition middle_;
   surface const& sf_;
   bl_param_info info_[2];
+  bool beside_patch_;
 };
 
-}  // namespace
-
-curve_on_surface make_simple_curve_on_surface(curve_ends const& ends, surface const& sf, bl_param_info u_info,
-                                              bl_param_info v_info) {
+curve_on_surface simple_curve_on_surface(simple_curve_finder const& finder, surface const& sf) {
   curve_on_surface made;
-  made.cur = simple_curve_finder(ends, sf, u_info, v_info).find();
+  made.cur = finder.find();
   if (!made) return made;
   made.aux_surf = cross_surface(*made.cur, sf);
   if (is_cone(&sf)) made.pcur = std::make_unique<pcurve>(*made.cur, sf, QELresfit);
   return made;
+}
+
+}  // namespace
+
+curve_on_surface make_simple_spring_curve(curve_ends const& ends, surface const& sf) {
+  return simple_curve_on_surface({ends, sf, bl_param_by_dirs, bl_param_by_dirs, true}, sf);
 }
 
 curve_on_surface make_curve_on_surface(curve_ends const& ends, surface const& sf, bl_param_info u_info,
@@ -181,7 +210,7 @@ curve_on_surface make_curve_on_surface(curve_ends const& ends, surface const& sf
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\t on surface\n\t", sf);
   if (ends.pos_a == ends.pos_b) return {};
 
-  curve_on_surface made = make_simple_curve_on_surface(ends, sf, u_info, v_info);
+  curve_on_surface made = simple_curve_on_surface({ends, sf, u_info, v_info}, sf);
   if (!made) made = make_par_int_curve(ends, sf, u_info, v_info);
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\ncurve_on_surf made is ", *made.cur, "\n\taux_surf is\n",
                   or_null(made.aux_surf), "\n\tpcur_made\n", or_null(made.pcur));

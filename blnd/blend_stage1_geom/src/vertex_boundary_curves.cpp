@@ -22,7 +22,7 @@ void make_vertex_spring_curve(vsegend& from, vsegend const& to) {
                   ends.dir_b, "\n\tthis_vsegend ", from, "\n\tcommon_surface ", support);
 
   curve_on_surface made;
-  if (is_plane(&support) || is_cone(&support)) made = make_simple_curve_on_surface(ends, support);
+  if (is_plane(&support) || is_cone(&support)) made = make_simple_spring_curve(ends, support);
   if (!made) made = make_par_int_spring_curve(ends, support);
   from.spring_cur = std::move(made.cur);
   from.spring_aux_surf = std::move(made.aux_surf);
