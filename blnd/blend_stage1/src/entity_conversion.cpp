@@ -238,7 +238,7 @@ bool ball_search::rest_beyond(blend_side side, EDGE* near, left_and_right<point_
 
 // Whether the ball touches the face right at the far edge of that.
 bool ball_search::touches_only_edges(placement const& ball) const {
-  return balls_rest_on_edges_that_they_touch() &&
+  return balls_rest_on_edges_that_they_touch() && att_->convex() &&
          std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
            FACE const* const face = entity_cast<FACE>(ball.on[side]);
            return face && sides_[side].exit &&

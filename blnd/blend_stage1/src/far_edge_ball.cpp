@@ -96,6 +96,8 @@ std::vector<EDGE*> far_edges_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq
     if (is_FACE(support)) continue;
     EDGE* const edge = entity_cast<EDGE>(support);
     if (!edge || touches_sequence(edge, seq) || cuts_off(edge, blended)) return {};
+    // A fillet that is higher than its wall may leave both edges beyond an older round.
+    if (!rests_on_a_face(ball) && !find_ffblend_attrib(blended)->convex()) return {};
     far.push_back(edge);
   }
   return far;
@@ -186,7 +188,7 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   // Beside a piece without one the ball rolls on to another face, and from there it need not come to the others. Where
   // it rests on two edges beside each piece that is too narrow, each has such a ball by itself.
   if (goes_elsewhere || !found) seq.far_edges.clear();
-  if (!seq.far_edges.empty()) {
+  if (!seq.far_edges.empty() && find_ffblend_attrib(seq.first->edge)->convex()) {
     for (EDGE* edge : far_edges_beside_bends(seq)) {
       if (std::ranges::find(seq.far_edges, edge) == seq.far_edges.end()) seq.far_edges.push_back(edge);
     }
