@@ -29,10 +29,12 @@ EDGE* odd_edge_of(std::vector<EDGE*> const& corner) {
   return nullptr;
 }
 
+double reach_if_blended(EDGE const* edge) { return find<ATTRIB_BLEND>(edge) ? reach_of_blend(edge) : 0.0; }
+
 // Whether the round of an edge would reach that of another one of the same face, or an older blend there.
 bool reaches_across(EDGE const* edge, EDGE const* other) {
   auto const is_end_of_other = [&](VERTEX const* end) { return end == other->start() || end == other->end(); };
-  double const reach = reach_of_blend(edge) + (find<ATTRIB_BLEND>(other) ? reach_of_blend(other) : 0.0);
+  double const reach = reach_of_blend(edge) + reach_if_blended(other);
   return std::ranges::none_of(vertices_of(edge), is_end_of_other) &&
          closest_point_on_edge(other, edge_mid_pos(edge)).distance < reach - QELresabs;
 }
@@ -58,8 +60,14 @@ EDGE* find_far_edge(EDGE const* low, VERTEX const* near_end, EDGE const* first) 
   return nullptr;
 }
 
+// Whether the rounds of the edges across both ends of another one meet on that. In a sharp corner they reach farther
+// than their radius.
+bool meet_between(EDGE const* edge, EDGE const* one, EDGE const* other) {
+  return edge->length() < reach_if_blended(one) + reach_if_blended(other) - QELresabs;
+}
+
 // Adds what has to go along with those that go first, and answers whether there was any.
-bool take_along(ENTITY_LIST& first, rounded_corner const& corner, double radius) {
+bool take_along(ENTITY_LIST& first, rounded_corner const& corner) {
   int const known = first.iteration_count();
   int const count = corner.count_in(first);
   if (count == 0) return false;
@@ -68,8 +76,8 @@ bool take_along(ENTITY_LIST& first, rounded_corner const& corner, double radius)
   } else {
     EDGE const* const leading = *std::ranges::find_if(corner.edges, [&](EDGE* edge) { return first.contains(edge); });
     for (EDGE* edge : corner.edges) {
-      if (edge == leading || edge->length() > 2 * radius - QELresabs) continue;
-      if (EDGE* const far = find_far_edge(edge, corner.vertex, leading)) first.add(far);
+      EDGE* const far = edge == leading ? nullptr : find_far_edge(edge, corner.vertex, leading);
+      if (far && meet_between(edge, leading, far)) first.add(far);
     }
   }
   return first.iteration_count() > known;
@@ -101,7 +109,7 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
     }
     corners.push_back(corner);
   }
-  while (std::ranges::any_of(corners, [&](rounded_corner const& each) { return take_along(first, each, *radius); })) {
+  while (std::ranges::any_of(corners, [&](rounded_corner const& each) { return take_along(first, each); })) {
   }
 
   if (first.empty() || !std::ranges::all_of(first, [&](ENTITY const* edge) { return blended.contains(edge); }))
