@@ -702,7 +702,14 @@ bool blend_trial::is_beyond_an_end() const {
     std::optional<blend_place> const place = meet_at_an_end(asked_, other) ? place_of(other, *there) : std::nullopt;
     return place && dot(point - place->middle, place->normal) * dot(there->root - place->middle, place->normal) > 0.0;
   };
-  if (!is_chamfer(asked_)) return false;
+  // Another one that is just as wide as their wall ends on this edge, and the wall is gone.
+  auto const comes_to_this_edge = [&](asked_blend const& other) {
+    std::optional<asked_section> const there =
+        &other != &asked_ && is_chamfer(other) ? section_beside(other, at_.root) : std::nullopt;
+    std::optional<blend_place> const place = there ? place_of(other, *there) : std::nullopt;
+    return place && (same_point(place->contacts.left, at_.root) || same_point(place->contacts.right, at_.root));
+  };
+  if (!is_chamfer(asked_) || std::ranges::any_of(request_, comes_to_this_edge)) return false;
   for (int i = 0; i < places; ++i) {
     QELposition const point = interpolate((i + 0.5) / places, place_.contacts.left, place_.contacts.right);
     if (std::ranges::none_of(request_, [&](asked_blend const& other) { return is_taken_by(other, point); }))
