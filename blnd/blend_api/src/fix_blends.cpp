@@ -781,6 +781,10 @@ class marked_blends {
       // A caller's sizes are those of the placed body.
       double const radius = find<ATTRIB_CONST_ROUND>(first)->radius() * get_owner_transf(first).scaling();
       for (ENTITY* entity : entities_) lose_attribs<ATTRIB_BLEND>(entity);
+      ENTITY_LIST unlisted;
+      for (EDGE* edge : edges_of(body_)) {
+        if (!entities_.contains(edge)) unlisted.add(edge);
+      }
       for (auto const& group : groups) {
         ENTITY_LIST left;
         for (awaited_entity const& each : group) {
@@ -790,7 +794,13 @@ class marked_blends {
         }
         if (left.empty()) continue;
         check_outcome(api_set_const_rounds(left, radius));
+        // A chain also goes on over edges that the earlier rounds have left.
         for (ENTITY* edge : ENTITY_LIST(left)) propogate_round_attribute(static_cast<EDGE*>(edge), left);
+        for (ENTITY* edge : ENTITY_LIST(left)) {
+          if (!unlisted.contains(edge)) continue;
+          lose_attribs<ATTRIB_BLEND>(edge);
+          left.remove(edge);
+        }
         fix_to_the_ends(body_, left, may_reshape_);
       }
     });
