@@ -101,6 +101,9 @@ inline bool fillets_pass_the_end_of_their_floor() { return version_at_least(17, 
 // made apart. Before, the blends were refused, or the rim's went round the first upright.
 inline bool rims_may_join_opposed_corners() { return version_at_least(17, 0, 0); }
 
+// A chamfer along the foot of a wall may not rest on the one along its top. Before, it could.
+inline bool chamfers_need_their_own_wall() { return version_at_least(17, 0, 0); }
+
 // Chamfers of a smooth chain meet also where a boss across their joint has cut off one side of both. Before, they were
 // refused, or one ran on under the boss.
 inline bool chamfers_join_where_one_side_is_cut_off() { return version_at_least(17, 0, 0); }

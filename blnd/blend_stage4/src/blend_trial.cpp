@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -623,11 +624,11 @@ bool blend_trial::has_lost_its_face_to_another() const {
 
 // A chamfer along the top of a wall and one along its foot meet in no ridge.
 bool blend_trial::has_lost_its_wall() const {
-  return std::ranges::any_of(request_, [&](asked_blend const& other) {
-    std::optional<asked_section> const there = section_of_other(other);
-    return there && is_convex(other) != is_convex(asked_) && biparallel(there->along, at_.along, QELresnor) &&
-           has_lost_its_face_to(other);
-  });
+  return chamfers_need_their_own_wall() && std::ranges::any_of(request_, [&](asked_blend const& other) {
+           std::optional<asked_section> const there = section_of_other(other);
+           return there && is_convex(other) != is_convex(asked_) && biparallel(there->along, at_.along, QELresnor) &&
+                  has_lost_its_face_to(other);
+         });
 }
 
 bool blend_trial::has_lost_its_face_to(asked_blend const& other) const {
