@@ -1,4 +1,6 @@
 // Tying the radius of a variable-radius blend to the ends of its whole chain.
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <variant>
 
@@ -12,6 +14,7 @@
 #include "blnd/blend_stage1/rolling_ball_vertex.hpp"
 #include "blnd/blend_stage1_geom_var/section_slices.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -176,10 +179,18 @@ class end_param_finder {
 
 // ---- The slope of the radius
 
+// Whether a part of their edges stays sharp at the common end, so that neither blend takes over from the other.
+bool have_stop_between(ATTRIB_FFBLEND const& blend, ATTRIB_FFBLEND const& next, VERTEX const* vertex) {
+  return stopped_rounds_keep_their_law() &&
+         std::ranges::any_of(std::array{blend.blended_edge(), next.blended_edge()},
+                             [&](EDGE const* edge) { return edge && stops_short_of(vertex, edge); });
+}
+
 // The slope at which a smooth neighbour takes the radius over.
 std::optional<double> find_end_slope(ATTRIB_VAR_BLEND& blend, blend_end end) {
   bool next_at_start = false;
   ATTRIB_FFBLEND* const next = blend.find_next_smooth_blend(end == at_start, &next_at_start);
+  if (next && have_stop_between(blend, *next, blend.end_vertex(end == at_start))) return std::nullopt;
   if (is_ATTRIB_CONST_ROUND(next)) return 0.0;
   auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(next);
   if (!variable || blend.same_blend(variable)) return std::nullopt;
