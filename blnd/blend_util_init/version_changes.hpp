@@ -1130,6 +1130,10 @@ inline bool caps_end_at_tips() { return version_at_least(17, 0, 0); }
 // there.
 inline bool caps_pass_corners_that_reach_them() { return version_at_least(17, 0, 0); }
 
+// A cap that sets out from a place where two blends touch follows the boundary that its edge leads along. Before, it
+// was given up there, and another cap was taken.
+inline bool caps_set_out_between_blends() { return version_at_least(17, 0, 0); }
+
 // A cap that ends on another cap is told in the same way at both ends of a blend. Before, it was refused at one of
 // them.
 inline bool caps_meet_alike_at_both_ends() { return version_at_least(17, 0, 0); }

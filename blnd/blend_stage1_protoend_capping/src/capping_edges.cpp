@@ -60,8 +60,12 @@ class curve_journey {
     if (before == header.list.get()) before = nullptr;
     for (face_face_int* crossing = header.list.get(); crossing; before = crossing, crossing = crossing->next.get()) {
       if (at_position(*crossing)) {
-        ambiguous = ambiguous || slot;
-        slot = forward() ? past_twin(crossing) : crossing;
+        face_face_int* const here = forward() ? past_twin(crossing) : crossing;
+        if (!slot || (!leads_on(*slot) && leads_on(*here))) {
+          slot = here;
+        } else {
+          ambiguous = ambiguous || leads_on(*slot) == leads_on(*here);
+        }
         return;
       }
       if (!before || !follows_boundary_between(*before, *crossing)) continue;
@@ -112,6 +116,13 @@ class curve_journey {
  private:
   bool forward() const { return direction_ == cap_forward; }
   bool nearer(double param, double than) const { return forward() ? param < than : param >= than; }
+
+  // Whether the curve goes on inside that boundary or along it. Of two regions that touch there, it mostly comes into
+  // one alone.
+  bool leads_on(face_face_int const& crossing) const {
+    return direction_ != cap_undecided && caps_set_out_between_blends() &&
+           in_or_on(forward() ? crossing.after : crossing.before);
+  }
 
   // The far end of a closed curve is not the position, though it is in the same place.
   bool at_position(face_face_int const& crossing) const {
