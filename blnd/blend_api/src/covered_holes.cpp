@@ -50,7 +50,10 @@ bool is_covered(QELposition const& point, std::vector<EDGE*> const& blended, dou
     auto const goes_on = [&](VERTEX const* end) {
       return std::ranges::any_of(blended, [&](EDGE const* next) { return next != edge && ends_at(next, end); });
     };
-    auto const is_end = [&](VERTEX const* end) { return same_point(foot.position, end->position()) && !goes_on(end); };
+    auto const is_end = [&](VERTEX const* end) {
+      return same_point(foot.position, end->position()) && !goes_on(end) &&
+             !perpendicular(point - foot.position, edge_param_dir(edge, foot.param));
+    };
     bool const is_beside = edge->start() == edge->end() || !(is_end(edge->start()) || is_end(edge->end()));
     return is_beside && foot.distance < reach + QELresabs;
   });
@@ -80,8 +83,11 @@ double farthest_reach(ENTITY_LIST const& blended) {
   return reach;
 }
 
+// A slot leads out at the side of the body. So its mouth is covered if the part beside the blended edge is.
 mouth_test covered_by(ENTITY_LIST const& blended, covered_mouths extent) {
-  return [edges = edges_in(blended), reach = farthest_reach(blended), extent](std::vector<COEDGE*> const& rims) {
+  return [edges = edges_in(blended), reach = farthest_reach(blended), extent](split_mouth const& mouth) {
+    std::vector<COEDGE*> rims = mouth.part;
+    if (!mouth.leads_out) rims.insert(rims.end(), mouth.other_part.begin(), mouth.other_part.end());
     return is_covered_mouth(rims, edges, reach, extent);
   };
 }
@@ -242,6 +248,23 @@ struct mouth_surfaces {
   }
 };
 
+// A round groove goes on round its axis, as it does below a blend that covers it in part. None for anything else.
+BODY* extension_of_groove(FACE const* mouth, mouth_surfaces const& mouths) {
+  QELunit_vector const out = coedge_mid_norm(mouth->loop()->start());
+  for (COEDGE const* rim : ring_of(mouth->loop()->start())) {
+    FACE const* const wall = rim->partner()->face();
+    surface const& shape = wall->geometry()->equation();
+    if (!is_cylinder(&shape) || mouths.contain(wall) || !perpendicular(as<cone>(shape).base.normal, out)) continue;
+    ellipse const& round = as<cone>(shape).base;
+    QELinterval length;
+    for (VERTEX const* corner : vertices_of(wall))
+      length |= QELinterval(dot(corner->position() - round.centre, round.normal));
+    return make_cylinder(round.centre + length.start_pt() * round.normal, round.centre + length.end_pt() * round.normal,
+                         round.major_axis.len());
+  }
+  return nullptr;
+}
+
 // Any other goes on between its walls, out of the mouth. That may lie in several faces.
 std::optional<QELunit_vector> way_out_of(FACE const* mouth, mouth_surfaces const& mouths) {
   std::vector<COEDGE*> rims = ring_of(mouth->loop()->start());
@@ -293,6 +316,11 @@ std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, dou
   std::vector<BODY*> extensions;
   for (FACE* face : faces_of(plugs)) {
     if (!mouths.contain(face)) continue;
+    if (BODY* const groove = is_PLANE(face->geometry()) ? extension_of_groove(face, mouths) : nullptr) {
+      extensions.push_back(groove);
+      place_like(groove, plugs);
+      continue;
+    }
     std::optional<QELunit_vector> const straight_on = way_out_of(face, mouths);
     if (!straight_on && !is_PLANE(face->geometry())) bl_sys_error(BL_UNFIN_SHEET, face);
     QELvector const way = by * straight_on.value_or(coedge_mid_norm(face->loop()->start()));
@@ -489,15 +517,20 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
           if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
         }
         std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked, extent));
-        for (hole const& each : open_holes_under(marked, extent)) {
-          for (LOOP const* mouth : each.mouths) {
-            mouths.add(mouth->face()->geometry()->equation().copy_surf());
-          }
+        auto const fill_and_note = [&](hole const& each) {
+          for (LOOP const* mouth : each.mouths) mouths.add(mouth->face()->geometry()->equation().copy_surf());
           fill_hole(each);
-        }
+        };
+        std::ranges::for_each(open_holes_under(marked, extent), fill_and_note);
         for (joined_mouth& each : joined) {
-          if (!each.loop->is_lost()) bl_sys_error(BL_UNFIN_SHEET);
-          mouths.add(std::move(each.other_face));
+          if (each.loop->is_lost()) {
+            if (!each.leads_out) mouths.add(std::move(each.other_face));
+            continue;
+          }
+          std::optional<hole> const slot =
+              each.leads_out ? hole_behind(each.loop, /*convex=*/true, marked) : std::nullopt;
+          if (!slot) bl_sys_error(BL_UNFIN_SHEET);
+          fill_and_note(*slot);
         }
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/queries.hpp"
@@ -25,31 +27,68 @@ bool lie_on_one_curve(EDGE const* edge, EDGE const* other) {
          });
 }
 
-// The rest of the same mouth, in the face beyond the edge that it cuts in two.
-COEDGE* other_part_of(COEDGE const* part) {
-  COEDGE const *const before = part->previous(), *const after = part->next();
-  auto const is_joint = [](COEDGE const* each) {
-    return each && each->partner() && each->edge()->geometry() &&
-           blend_edge_convexity(each->edge()) != concave_edge_class;
-  };
-  if (before == after || !is_joint(before) || !is_joint(after)) return nullptr;
-  COEDGE* const other = before->partner()->previous();
-  bool const closes = other == after->partner()->next() && other->edge() != part->edge() && other->partner() &&
-                      lie_on_one_curve(before->edge(), after->edge());
-  return closes ? other : nullptr;
+bool is_joint(COEDGE const* side) {
+  return side->partner() && side->edge()->geometry() && blend_edge_convexity(side->edge()) != concave_edge_class;
 }
 
-std::vector<COEDGE*> split_mouths_beside(ENTITY_LIST const& blended, mouth_test const& test) {
-  std::vector<COEDGE*> found;
+// The rims that follow one another from this one on. More may be a whole side of the body.
+std::vector<COEDGE*> rims_from(COEDGE* first) {
+  constexpr std::size_t most_rims = 8;
+  std::vector<COEDGE*> rims;
+  for (COEDGE* rim = first; rims.size() < most_rims; rim = rim->next()) {
+    if (blend_edge_convexity(rim->edge()) != convex_edge_class) break;
+    rims.push_back(rim);
+  }
+  return rims;
+}
+
+// None if there are too many, or one is no rim.
+std::vector<COEDGE*> rims_between(COEDGE* first, COEDGE const* last) {
+  std::vector<COEDGE*> rims = rims_from(first);
+  auto const end = std::ranges::find(rims, last);
+  if (end == rims.end()) return {};
+  rims.erase(end + 1, rims.end());
+  return rims;
+}
+
+// The mouth that cuts an edge in two, behind this piece of that.
+std::optional<split_mouth> mouth_behind(COEDGE* piece) {
+  if (!is_joint(piece)) return std::nullopt;
+  COEDGE* const first = piece->next();
+  QELunit_vector const way = coedge_end_dir(piece);
+  auto const is_next_piece = [&](COEDGE const* after) {
+    return after != piece && is_joint(after) && after->partner()->loop() == piece->partner()->loop() &&
+           lie_on_one_curve(piece->edge(), after->edge()) &&
+           dot(after->start()->position() - piece->end()->position(), way) > 0.0;
+  };
+  for (COEDGE* last : rims_from(first)) {
+    COEDGE const* const after = last->next();
+    if (!is_next_piece(after)) continue;
+    split_mouth found{rims_between(first, last), rims_between(after->partner()->next(), piece->partner()->previous())};
+    if (found.other_part.empty() || found.other_part.front()->edge() == first->edge()) return std::nullopt;
+    bool const is_simple = found.part.size() == 1 && found.other_part.size() == 1;
+    return is_simple || holes_stay_open_below_blends() ? std::optional(std::move(found)) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+std::vector<split_mouth> split_mouths_beside(ENTITY_LIST const& blended, mouth_test const& test) {
+  std::vector<split_mouth> found;
+  auto const is_known = [&](split_mouth const& mouth) {
+    return std::ranges::any_of(found, [&](split_mouth const& each) {
+      return mouth.part.front() == each.part.front() || mouth.part.front() == each.other_part.front();
+    });
+  };
   for (ENTITY const* entity : blended) {
     if (!is_EDGE(entity)) continue;
     for (FACE* face : faces_of(entity)) {
-      for (COEDGE* part : coedges_of(face)) {
-        if (blend_edge_convexity(part->edge()) != convex_edge_class) continue;
-        COEDGE* const other = other_part_of(part);
-        if (other && std::ranges::count(found, part) == 0 && std::ranges::count(found, other) == 0 &&
-            test({part, other}))
-          found.push_back(part);
+      for (COEDGE* piece : coedges_of(face)) {
+        std::optional<split_mouth> mouth = mouth_behind(piece);
+        if (!mouth || is_known(*mouth)) continue;
+        mouth->leads_out = holes_stay_open_below_blends() && blend_edge_convexity(piece->edge()) == convex_edge_class &&
+                           std::ranges::none_of(edges_of(mouth->other_part.front()->loop()->face()),
+                                                [&](EDGE* edge) { return blended.contains(edge); });
+        if (test(*mouth)) found.push_back(std::move(*mouth));
       }
     }
   }
@@ -61,19 +100,19 @@ void link(COEDGE* first, COEDGE* second) {
   second->set_previous(first);
 }
 
-void put_in_place_of(COEDGE* old, COEDGE* by) {
-  LOOP* const loop = old->loop();
-  link(old->previous(), by);
-  link(by, old->next());
+void put_in_place_of(std::vector<COEDGE*> const& old, COEDGE* by) {
+  LOOP* const loop = old.front()->loop();
+  link(old.front()->previous(), by);
+  link(by, old.back()->next());
   by->set_owner(loop);
   loop->set_start(by);
 }
 
 // Leads the edge on over the mouth, whose two parts then make a ring.
-joined_mouth join(COEDGE* part) {
-  COEDGE* const other = other_part_of(part);
-  EDGE const* const joint = part->previous()->edge();
-  VERTEX *const from = part->start(), *const to = part->end();
+joined_mouth join(split_mouth const& mouth) {
+  auto const& [part, other_part, leads_out] = mouth;
+  EDGE const* const joint = part.front()->previous()->edge();
+  VERTEX *const from = part.front()->start(), *const to = part.back()->end();
   curve const& path = joint->geometry()->equation();
   bool const is_along = dot(path.eval_direction(path.param(from->position())), to->position() - from->position()) > 0.0;
   auto* const bridge = new EDGE(from, to, make_curve(path), is_along ? FORWARD : REVERSED);
@@ -81,15 +120,15 @@ joined_mouth join(COEDGE* part) {
   side->set_partner(beyond);
   beyond->set_partner(side);
   bridge->set_coedge(side);
-  FACE* const face = part->loop()->face();
-  std::unique_ptr<surface> shape = other->loop()->face()->geometry()->equation().copy_surf();
+  FACE* const face = part.front()->loop()->face();
+  std::unique_ptr<surface> shape = other_part.front()->loop()->face()->geometry()->equation().copy_surf();
   put_in_place_of(part, side);
-  put_in_place_of(other, beyond);
-  link(part, other);
-  link(other, part);
-  auto* const mouth = new LOOP(part);
-  add_loop(face, mouth);
-  return {mouth, std::move(shape)};
+  put_in_place_of(other_part, beyond);
+  link(part.back(), other_part.front());
+  link(other_part.back(), part.front());
+  auto* const loop = new LOOP(part.front());
+  add_loop(face, loop);
+  return {loop, std::move(shape), leads_out};
 }
 
 }  // namespace
@@ -100,7 +139,7 @@ bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test) {
 
 std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test) {
   std::vector<joined_mouth> joined;
-  for (COEDGE* part : split_mouths_beside(blended, test)) joined.push_back(join(part));
+  for (split_mouth const& mouth : split_mouths_beside(blended, test)) joined.push_back(join(mouth));
   return joined;
 }
 

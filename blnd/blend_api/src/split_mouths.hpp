@@ -1,4 +1,5 @@
-// Mouths of holes that lie across an edge, such as that where the rounded corner of a boss begins.
+// Mouths of holes that lie across an edge, such as that where the rounded corner of a boss begins, or that between a
+// floor and the side of its plate, on which a slot leads out.
 //
 // Such a mouth is a notch in two faces, and no hole in either. It becomes one when the edge is led on over it.
 #pragma once
@@ -14,14 +15,21 @@ class ENTITY_LIST;
 class LOOP;
 class surface;
 
-// Whether there is such a mouth in the faces beside the blended edges, whose rims pass the test.
-using mouth_test = std::function<bool(std::vector<COEDGE*> const& rims)>;
+// The rims of such a mouth in a face beside a blended edge, and the others.
+struct split_mouth {
+  std::vector<COEDGE*> part, other_part;
+  bool leads_out = false;  // over a sharp edge to a side where nothing is blended, as that of a slot does
+};
+
+// Whether there is such a mouth that passes the test.
+using mouth_test = std::function<bool(split_mouth const& mouth)>;
 bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test);
 
 // Such a mouth, made a loop of one of its faces. It does not lie in that all round, and so has to be filled.
 struct joined_mouth {
   LOOP* loop;
   std::unique_ptr<surface> other_face;
+  bool leads_out;
 };
 std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test);
 
