@@ -297,6 +297,13 @@ support_entity const* touched_support(ATTRIB_FFBLEND const* att, FACE const* fac
   return touched ? match : nullptr;
 }
 
+// The line may bound the face, which then carries the ball all the same.
+bool is_held_to_line(ATTRIB_FFBLEND const& att, blend_surface_side side) {
+  auto const* const variable = entity_cast<ATTRIB_VAR_BLEND>(&att);
+  var_blend_spl_sur const* const swept = variable ? variable->blend_splsur() : nullptr;
+  return swept && swept->support(side).has_holdline();
+}
+
 }  // namespace
 
 double bend_towards_ball(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point) {
@@ -325,6 +332,8 @@ bool find_ff_spine(ATTRIB_FFBLEND* att, double t, QELposition& centre, point_fac
   left = point_in_face(section->eval_position(range.start_pt()), att->left_face(), NULL_REF, left_uv);
   if (left == point_unknown_face) return false;
   right = point_in_face(section->eval_position(range.end_pt()), att->right_face(), NULL_REF, right_uv);
+  if (left == point_boundary_face && is_held_to_line(*att, blend_left)) left = point_inside_face;
+  if (right == point_boundary_face && is_held_to_line(*att, blend_right)) right = point_inside_face;
   return right != point_unknown_face;
 }
 
