@@ -37,6 +37,7 @@ class blend_naming {
  protected:
   explicit blend_naming(ATTRIB_BLEND* blend = nullptr);
   blend_naming(blend_naming const& other) : blend_naming(other.blend_) {}
+  blend_naming(blend_naming&& other) noexcept;  // Needs no memory, as a roll-back moves.
   blend_naming& operator=(blend_naming const&) = delete;
   ~blend_naming() { name(nullptr); }
 

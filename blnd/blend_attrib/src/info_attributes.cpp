@@ -32,6 +32,14 @@ std::set<std::pair<ATTRIB_BLEND const*, blend_naming const*>>& all_namings() {
 
 blend_naming::blend_naming(ATTRIB_BLEND* blend) { name(blend); }
 
+blend_naming::blend_naming(blend_naming&& other) noexcept {
+  auto entry = all_namings().extract({other.blend_, &other});
+  if (!entry) return;
+  entry.value().second = this;
+  all_namings().insert(std::move(entry));
+  blend_ = std::exchange(other.blend_, nullptr);
+}
+
 void blend_naming::name(ATTRIB_BLEND* blend) {
   if (blend == blend_) return;
   if (blend) all_namings().emplace(blend, this);
