@@ -43,7 +43,7 @@ endif()
 # as on 64-bit systems but Windows. Sanitizers must see every call themselves.
 option(QEL_REUSE_FREED_MEMORY "Let the libraries reuse what they free, by renaming their calls of new" ON)
 if(QEL_REUSE_FREED_MEMORY)
-  check_linker_flag(CXX LINKER:--wrap=_Znwm,--wrap=_ZdlPvm QEL_LINKER_WRAPS)
+  check_linker_flag(CXX LINKER:--wrap=_Znwm,--wrap=_ZnwmRKSt9nothrow_t,--wrap=_ZdlPvm QEL_LINKER_WRAPS)
   if(NOT QEL_LINKER_WRAPS OR NOT CMAKE_SIZEOF_VOID_P EQUAL 8 OR WIN32 OR CMAKE_CXX_FLAGS MATCHES "-fsanitize")
     set(QEL_REUSE_FREED_MEMORY OFF)
   endif()

@@ -1,4 +1,4 @@
-// The linker's --wrap makes the libraries' `new` and `delete` call the two functions at the end; see
+// The linker's --wrap makes the libraries' `new` and `delete` call the three functions at the end; see
 // cmake/modules.cmake. Each block comes from the application's operator new, and is only used again for the size that
 // it was made for. So it does not matter on which side a block is made and on which it is freed.
 #include "kernel/base/freed_memory.hpp"
@@ -12,8 +12,10 @@
 
 extern "C" {
 void* __real__Znwm(std::size_t size);
+void* __real__ZnwmRKSt9nothrow_t(std::size_t size, std::nothrow_t const& tag) noexcept;
 void __real__ZdlPvm(void* memory, std::size_t size) noexcept;
 void* __wrap__Znwm(std::size_t size);
+void* __wrap__ZnwmRKSt9nothrow_t(std::size_t size, std::nothrow_t const& tag) noexcept;
 void __wrap__ZdlPvm(void* memory, std::size_t size) noexcept;
 }
 
@@ -119,6 +121,11 @@ void* __wrap__Znwm(std::size_t size) {
   __builtin_prefetch(block->next, /*to write=*/1);  // It will be asked for soon, and has long been out of the cache.
   kept.room += size;
   return block;
+}
+
+// The standard library's sorting asks so for its buffers.
+void* __wrap__ZnwmRKSt9nothrow_t(std::size_t size, std::nothrow_t const& tag) noexcept {
+  return size <= largest_kept && lists->first[size] ? __wrap__Znwm(size) : __real__ZnwmRKSt9nothrow_t(size, tag);
 }
 
 void __wrap__ZdlPvm(void* memory, std::size_t size) noexcept {
