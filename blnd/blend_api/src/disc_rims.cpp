@@ -22,6 +22,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/primitives.hpp"
 
 namespace qel {
@@ -297,8 +298,11 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
     return is_linear_edge(each) &&
            (std::ranges::any_of(rim.others, is_on_disc) || std::ranges::any_of(rim.walls, is_on_wall));
   };
-  auto const ends_earlier_blend = [](EDGE const* each) {
-    return !is_linear_edge(each) && !is_ELLIPSE(each->geometry());
+  // A hole in the wall would be filled, and what stands on it cut.
+  auto const ends_earlier_blend = [&](COEDGE const* each) {
+    EDGE const* const edge = each->edge();
+    return !is_linear_edge(edge) && !is_ELLIPSE(edge->geometry()) &&
+           (!is_hole_loop(each->loop()) || (blend_edge_convexity(edge) == convex_edge_class) == rim.is_convex);
   };
   return std::ranges::all_of(coedges_of(side_on(edge, is_plane)->face()),
                              [&](COEDGE const* each) {
@@ -307,7 +311,7 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
                              }) &&
          std::ranges::all_of(coedges_of(side_on(edge, is_cylinder)->face()), [&](COEDGE const* each) {
            EDGE const* const beside = each->edge();
-           return is_rim(beside) || is_notch(beside) || ends_earlier_blend(beside) || is_off_wall(beside);
+           return is_rim(beside) || is_notch(beside) || ends_earlier_blend(each) || is_off_wall(beside);
          });
 }
 

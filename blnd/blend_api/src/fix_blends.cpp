@@ -884,7 +884,10 @@ class marked_blends {
     return blends_pass_behind_thin_lugs() && pass_over_low_holes(entities_) && go_past_notches_of_edges();
   }
   run_record run_past_notches_of_edges() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    // Where the edges are whole again, holes beside them may still be covered.
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) {
+      fix_to_the_ends(body, part, holes_stay_open_below_blends() && covers_open_holes(part, covered_mouths::partly));
+    };
     return attempt([&] { blend_notched_edges(body_, entities_, fix_part); });
   }
 
