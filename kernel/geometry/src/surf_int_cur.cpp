@@ -625,7 +625,12 @@ QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives,
   // One farther from the guide is of another branch: the surfaces are nearly tangent there, or one has folded over.
   bool const astray =
       range() >> t ? !off_guide.is_zero(most_departure(fitol())) : form() == OPEN && at.error > QELresabs;
-  if (astray) sys_error(INTERSECT_NO_CONVERGENCE);
+  if (astray) {
+    // Where a surface shrinks to a point at the end of the curve, its normal is lost in rounding just before that.
+    double const end = t < range().mid_pt() ? range().start_pt() : range().end_pt();
+    if (t == end || std::fabs(t - end) > QELresmch * range().length()) sys_error(INTERSECT_NO_CONVERGENCE);
+    return relax_onto(end, derivatives, side, feet);
+  }
   if (order == 0) return at.point;
 
   QELunit_vector const tangent = pair.direction(at, heading);
