@@ -17,10 +17,12 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/split_merge.hpp"
 
 namespace qel {
@@ -49,7 +51,7 @@ bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
     mixed |= kind != other_edge_class && kind != reference;
   }
   if (!mixed || (chamfers > 0 && rounds > 0)) return false;
-  if (rounds == edges.size()) return all_corners_parted::any();
+  if (rounds == edges.size()) return all_corners_parted::any() && !edges_only_touch_at(vertex);
   return chamfers < edges.size() || !any_valence || !find<ATTRIB_BLEND>(vertex);
 }
 
@@ -65,6 +67,13 @@ std::vector<VERTEX*> shared_vertices(ENTITY_LIST const& ents) {
 }
 
 }  // namespace
+
+bool edges_only_touch_at(VERTEX const* vertex) {
+  std::vector<EDGE*> const edges = edges_around(vertex);
+  return edges.size() > 2 && std::ranges::all_of(edges, [&](EDGE const* edge) {
+           return biparallel(edge_dir_at(edge, vertex), edge_dir_at(edges.front(), vertex), res_near_tangent.value());
+         });
+}
 
 bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices) {
   if (edges.iteration_count() == 1) return false;
