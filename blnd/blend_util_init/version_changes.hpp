@@ -522,6 +522,10 @@ inline bool sequences_have_functions_between_two_radii() { return version_at_lea
 // A second radius, too, moves to a new defining curve, and is split with its sequence.
 inline bool second_radii_move_to_new_curves() { return version_at_least(14, 0, 0); }
 
+// The sizes of a chamfer and the axes of an ellipse, too, keep their place along the edges of a chain, whichever of
+// these is the first. Before, they could be laid over a part of it, or more than it.
+inline bool laws_are_spread_over_new_curves() { return version_at_least(17, 0, 0); }
+
 // When an edge is divided, the radius goes on running over all its parts.
 inline bool radius_runs_on_over_a_divided_edge() { return version_at_least(13, 0, 0); }
 

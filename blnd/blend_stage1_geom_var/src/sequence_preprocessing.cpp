@@ -281,6 +281,18 @@ class law_on_curve {
   bool against_curve_;
 };
 
+// The curve of the same chain has another parameter where it starts at another edge.
+void spread_laws(chain_blends const& chain) {
+  QELinterval const whole = range_on_curve(chain);
+  for (ATTRIB_VAR_BLEND* blend : chain) {
+    law_on_curve left(*blend, blend_left), right(*blend, blend_right);
+    if (!left.get() || (blend->two_radii() && !right.get())) continue;
+    left.spread_over(whole);
+    right.spread_over(whole);
+    blend->set_radius(left.get(), right.get());
+  }
+}
+
 // Gives part of a chain a curve of its own, with its share of the radii, which are those of the whole chain.
 void move_part(chain_blends const& part, QELinterval const& chain, EDGE* first, EDGE* last, CURVE* def_curve) {
   QELinterval const share = range_on_curve(part);
@@ -331,6 +343,7 @@ void move_run(variable_run const& run, CURVE* def_curve) {
   };
   if (!leader->def_curve() || (holds(leader->edge_seq_start()) && holds(leader->edge_seq_end()))) {
     for (ATTRIB_VAR_BLEND* blend : part) blend->set_new_sequence(first, last, def_curve);
+    if (part.size() > 1 && laws_are_spread_over_new_curves()) spread_laws(part);
     return;
   }
   chain_blends const chain = blends_along(leader->def_curve());
