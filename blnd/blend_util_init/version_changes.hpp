@@ -560,6 +560,9 @@ inline bool single_rings_have_one_law() { return version_at_least(12, 0, 1); }
 // first edge.
 inline bool reversed_chains_turn_their_law_round() { return version_at_least(11, 0, 0); }
 
+// A run has the radii that were given, whichever way its edges run. Before, they could change ends.
+inline bool runs_follow_their_first_edge() { return version_at_least(17, 0, 0); }
+
 // Runs of a changing radius are made in one try.
 inline bool runs_are_fixed_without_retries() { return version_at_least(8, 0, 0); }
 

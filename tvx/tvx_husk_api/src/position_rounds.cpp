@@ -348,7 +348,9 @@ class position_rounds {
 
     std::unique_ptr<var_rad_functional> law = law_of_run(run, own);
     if (!law) bl_sys_error(BL_UNABLE_TO_CREATE_VRAD, own.first);
-    check_outcome(api_set_tvk_blends(edges, std::move(law), nullptr, nullptr, own.geometry, own.first, own.last));
+    // The law runs with the first edge that is listed, and so does the curve with that of the run.
+    check_outcome(api_set_tvk_blends(runs_follow_their_first_edge() ? edges_of_run(run) : edges, std::move(law),
+                                     nullptr, nullptr, own.geometry, own.first, own.last));
     undo_conversion_from_space(edges);
     show_radius_functions(run_break, edges);
     if (!variable_rounds_may_roll_on() || !ends_roll_on_) return;
