@@ -566,6 +566,9 @@ inline bool runs_follow_their_first_edge() { return version_at_least(17, 0, 0); 
 // Runs of a changing radius are made in one try.
 inline bool runs_are_fixed_without_retries() { return version_at_least(8, 0, 0); }
 
+// If that fails, they are tried in the ways that other blends have. Before, the whole chain got another law at once.
+inline bool runs_may_be_fixed_in_any_way() { return version_at_least(17, 0, 0); }
+
 // A round of variable radius may roll on, as one of constant radius may. It is no envelope of balls then.
 inline bool variable_rounds_may_roll_on() { return version_at_least(10, 0, 0); }
 

@@ -186,7 +186,15 @@ class position_rounds {
     outcome const made = bulletin_block([this] { make_by_runs(); });
     if (made.ok()) return;
     if (!may_retry()) check_outcome(made);
-    if (smooth_) return make_in_one_again();
+    if (smooth_) {
+      // The chain's own law is another one. It would give the round another shape beside a hole.
+      for (bool const roll_on : {true, false}) {
+        ends_roll_on_ = roll_on;
+        if (runs_may_be_fixed_in_any_way() && bulletin_block([this] { make_by_runs(/*in_any_way=*/true); }).ok())
+          return;
+      }
+      return make_in_one_again();
+    }
     // Where the chain bends, the runs may still meet like ordinary blends.
     ends_roll_on_ = false;
     if (!bulletin_block([this] { make_by_runs(); }).ok()) check_outcome(made);
@@ -302,7 +310,7 @@ class position_rounds {
     }
   }
 
-  void make_by_runs() {
+  void make_by_runs(bool in_any_way = false) {
     ENTITY_LIST marked;
     for (std::size_t i = 0; i < chain_.edges.size(); ++i) {
       if (!is_constant(i)) continue;
@@ -322,7 +330,7 @@ class position_rounds {
       mark_run(run, marked);
     }
     if (std::cmp_not_equal(marked.count(), chain_.edges.size())) bl_sys_error(BL_INTERNAL_ERR, chain_.first);
-    if (!runs_are_fixed_without_retries() && (changing.empty() || !all_single)) {
+    if (in_any_way || (!runs_are_fixed_without_retries() && (changing.empty() || !all_single))) {
       check_outcome(api_fix_blends(marked));
       return;
     }
