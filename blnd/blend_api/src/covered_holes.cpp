@@ -25,6 +25,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
@@ -75,12 +76,6 @@ bool is_covered_mouth(std::vector<COEDGE*> const& rims, std::vector<EDGE*> const
     }
   }
   return wholly;
-}
-
-double farthest_reach(ENTITY_LIST const& blended) {
-  double reach = 0.0;
-  for (EDGE const* edge : edges_in(blended)) reach = std::max(reach, reach_of_blend(edge));
-  return reach;
 }
 
 // A slot leads out at the side of the body. So its mouth is covered if the part beside the blended edge is.
@@ -484,15 +479,49 @@ std::optional<QELposition> end_beside(FACE const* land, EDGE const* edge, VERTEX
   return side_coedge(edge, left_side) == side ? contacts->left : contacts->right;
 }
 
-// Whether a hole has taken a part of the line in which two fillets or chamfers of one chain, or of one corner, meet.
-bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* other) {
-  if (!is_PLANE(land->geometry()) || !other->coedge(land)) return false;
+struct meeting_line {
+  QELposition from, to;
+};
+
+// Round a corner that is too tight for them, the blends of the edges on both sides meet behind that of its arc.
+std::optional<meeting_line> line_behind(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* arc) {
+  COEDGE const* const side = arc->coedge(land);
+  bool const is_ahead = side->start() == corner;
+  COEDGE const* const beyond = is_ahead ? side->next() : side->previous();
+  auto const one = side_in(land, edge);
+  auto second = side_in(land, beyond->edge());
+  if (!one || !second) return std::nullopt;
+  second->width += dot((is_ahead ? side->end() : side->start())->position() - corner->position(), second->inward);
+  std::optional<QELposition> const parting = parting_place(corner->position(), *one, *second);
+  return parting ? std::optional(meeting_line{edge_mid_pos(arc), *parting}) : std::nullopt;
+}
+
+std::vector<meeting_line> meeting_lines_on(FACE const* land, VERTEX const* corner, EDGE const* edge,
+                                           EDGE const* other) {
   auto const one = side_in(land, edge), second = side_in(land, other);
   std::optional<QELposition> const parting =
       one && second ? parting_place(corner->position(), *one, *second) : end_beside(land, edge, corner);
-  return parting && std::ranges::any_of(std::array{0.25, 0.5, 0.75, 1.0}, [&](double share) {
-           return lies_in_hole(interpolate(share, corner->position(), *parting), land);
-         });
+  std::vector<meeting_line> lines;
+  if (parting) lines.push_back({corner->position(), *parting});
+  if (is_linear_edge(other) || std::isfinite(reach_of_blend(other))) return lines;
+  if (auto const behind = line_behind(land, corner, edge, other)) lines.push_back(*behind);
+  return lines;
+}
+
+// Whether a hole has taken a part of the line in which two fillets or chamfers of one chain, or of one corner, meet.
+bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* other) {
+  if (!is_PLANE(land->geometry()) || !other->coedge(land)) return false;
+  LOOP const* const outline = edge->coedge(land)->loop();
+  return std::ranges::any_of(meeting_lines_on(land, corner, edge, other), [&](meeting_line const& line) {
+    constexpr int samples = 16;
+    QELbox const region(line.from, line.to);
+    auto const is_near = [&](LOOP const* loop) { return loop != outline && (get_loop_box(loop) && region); };
+    if (std::ranges::none_of(loops_of(land), is_near)) return false;
+    for (int i = 1; i <= samples; ++i) {
+      if (lies_in_hole(interpolate(1.0 * i / samples, line.from, line.to), land)) return true;
+    }
+    return false;
+  });
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -48,17 +49,6 @@ bool comes_near(LOOP const* loop, EDGE const* blended, double reach) {
     }
   }
   return false;
-}
-
-// Infinite where nothing tells. On an edge that bends too tightly for its ball, such as one round a corner, the round
-// reaches about as far as on those beside it.
-double reach_of(ENTITY_LIST const& edges) {
-  double farthest = 0.0;
-  for (EDGE const* edge : edges.array<EDGE>()) {
-    double const reach = reach_of_blend(edge);
-    if (std::isfinite(reach) || !is_ATTRIB_CONST_ROUND(find<ATTRIB_BLEND>(edge))) farthest = std::max(farthest, reach);
-  }
-  return farthest > 0.0 ? farthest : std::numeric_limits<double>::infinity();
 }
 
 // No mouth lies in the floor.
@@ -106,7 +96,7 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended, std::optional<bool> of_
   std::vector<hole> found;
   ENTITY_LIST edges;
   for (ENTITY* entity : blended) edges.add(entity_cast<EDGE>(entity));
-  double const reach = reach_of(edges);
+  double const reach = farthest_reach(blended);
   if (!std::isfinite(reach)) return found;
   ENTITY_LIST known;
   for (EDGE* edge : edges.array<EDGE>()) {
@@ -208,6 +198,19 @@ QELposition middle_of(std::vector<QELposition> const& points) {
 point_containment beyond_surface(bool convex) { return convex ? point_outside : point_inside; }
 
 }  // namespace
+
+double farthest_reach(ENTITY_LIST const& blended) {
+  double farthest = 0.0;
+  for (ENTITY const* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    double const reach = reach_of_blend(edge);
+    ATTRIB_BLEND const* const blend = find<ATTRIB_BLEND>(edge);
+    if (std::isfinite(reach) || !(is_ATTRIB_CONST_ROUND(blend) || is_ATTRIB_CONST_CHAMFER(blend)))
+      farthest = std::max(farthest, reach);
+  }
+  return farthest > 0.0 ? farthest : std::numeric_limits<double>::infinity();
+}
 
 bool is_free_of(ENTITY_LIST const& blended, COEDGE const* coedge) {
   return !blended.contains(coedge->edge()) && !blended.contains(coedge->start()) &&

@@ -30,6 +30,10 @@ std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& ble
 // Takes its faces away and lets the faces around it go on in their place.
 void fill_hole(hole const& gone);
 
+// How far any of the blends reaches from its edge. Infinite where nothing tells. On an edge that bends too tightly for
+// its ball, such as one round a corner, the round reaches about as far as on those beside it.
+double farthest_reach(ENTITY_LIST const& blended);
+
 // Whether none of the blends lies on its edge or at the vertex that it starts from. Else a face there must stay. Others
 // may be marked there: they are made when the face is back.
 bool is_free_of(ENTITY_LIST const& blended, COEDGE const* coedge);

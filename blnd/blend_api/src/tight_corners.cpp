@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -19,6 +20,7 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/primitives.hpp"
 
 namespace qel {
@@ -115,9 +117,33 @@ BODY* make_surroundings_of_cone(tight_corner const& corner) {
   return tool;
 }
 
-// What fills the corner would close a hole in its wall, and what is cut off it would take away what stands there. A
-// round one goes on through the tool.
-void leave_out_features_of_wall(BODY* tool, tight_corner const& corner) {
+std::vector<QELposition> places_on(std::vector<COEDGE*> const& rims) {
+  constexpr int samples = 16;
+  std::vector<QELposition> places;
+  for (COEDGE const* rim : rims) {
+    if (!rim->edge()->geometry()) continue;
+    for (int i = 0; i < samples; ++i)
+      places.push_back(edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(1.0 * i / samples)));
+  }
+  return places;
+}
+
+// Whether a hole in the flat face stays open below the chamfers, or a boss stays there: if it leads on through the
+// body, or lies beside them in part.
+bool outlasts_chamfers(LOOP* mouth, tight_corner const& corner, ENTITY_LIST const& blended) {
+  std::optional<hole> const behind = hole_behind(mouth, /*convex=*/!corner.is_convex, blended);
+  if (!behind || behind->mouths.size() > 1) return behind.has_value();
+  return std::ranges::any_of(places_on(ring_of(mouth->start())), [&](QELposition const& place) {
+    return std::ranges::none_of(blended, [&](ENTITY const* entity) {
+      EDGE const* const edge = entity_cast<EDGE>(entity);
+      return edge && closest_point_on_edge(edge, place).distance < corner.ranges.flat + QELresabs;
+    });
+  });
+}
+
+// What fills the corner would close a hole in its wall or its flat face, and what is cut off it would take away what
+// stands there. A round one goes on through the tool.
+void leave_out_features(BODY* tool, tight_corner const& corner, ENTITY_LIST const& blended) {
   constexpr int samples = 8;
   QELunit_vector const upright = coedge_mid_norm(corner.on_flat);
   edge_convexity_class const kind = corner.is_convex ? concave_edge_class : convex_edge_class;
@@ -134,6 +160,14 @@ void leave_out_features_of_wall(BODY* tool, tight_corner const& corner) {
             taken.classify(edge_param_pos(edge, t)) == point_inside)
           features.add(side->partner()->face());
       }
+    }
+    for (LOOP* mouth : loops_of(corner.on_flat->face())) {
+      std::vector<COEDGE*> const rims = ring_of(mouth->start());
+      auto const is_taken = [&](QELposition const& place) { return taken.classify(place) == point_inside; };
+      if (!is_hole_loop(mouth) || std::ranges::none_of(places_on(rims), is_taken) ||
+          !outlasts_chamfers(mouth, corner, blended))
+        continue;
+      for (COEDGE const* rim : rims) features.add(rim->partner()->face());
     }
   }
   double const reach = 2.0 * (corner.radius + corner.ranges.flat + corner.ranges.wall);
@@ -234,7 +268,7 @@ void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, corner_radii 
   ENTITY_LIST others = blended;
   for (tight_corner const& corner : corners) {
     cones.push_back({make_surroundings_of_cone(corner), corner.is_convex});
-    leave_out_features_of_wall(cones.back().tool, corner);
+    leave_out_features(cones.back().tool, corner, blended);
     lose_attribs<ATTRIB_BLEND>(corner.edge);
     others.remove(corner.edge);
   }
