@@ -428,6 +428,7 @@ class marked_blends {
     // The same is to be done once more, and may cost as much.
     if (made.caps_beside_edges && !made.result.ok()) retry_allowance::give_back_since(before);
     made.is_final = made.is_final || (!made.result.ok() && come_after_their_fillets());
+    if (!made.result.ok() && may_fill_holes && !has_removed_features_) tunnels_stay_.emplace();  // in the ways below
     return made;
   }
 
