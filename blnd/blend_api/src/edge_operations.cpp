@@ -49,8 +49,9 @@ struct in_turn_notes {
   bool has_broken_a_network = false;  // Or used it up.
 };
 
-// Edges whose blends are to be joined. An earlier network that has taken away a corner of them, or a piece from the
-// middle of one, has left an edge in its place that nobody listed. One that merely touches an edge has only divided it.
+// Edges whose blends are to be joined. An earlier network that has taken away a corner of them, one between two others,
+// or a piece from the middle of one, has left an edge in its place that nobody listed. One that merely touches an edge
+// has only divided it.
 class awaited_network {
  public:
   awaited_network(ENTITY_LIST const& graph, bool edges_may_be_replaced) : pieces_(new LOP_PROTECTED_LIST) {
@@ -69,7 +70,7 @@ class awaited_network {
 
   bool contains(ENTITY const* piece) const { return pieces_->list().contains(piece); }
   bool is_broken() const {
-    return (pieces_->list().iteration_count() > edge_count_ && count_gaps() > gap_count_) ||
+    return (pieces_->list().iteration_count() != edge_count_ && count_gaps() > gap_count_) ||
            std::ranges::any_of(corners_, &ENTITY::is_lost);
   }
 
