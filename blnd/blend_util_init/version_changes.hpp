@@ -86,7 +86,7 @@ inline bool walls_stay_closed() { return version_at_least(17, 0, 0); }
 inline bool holes_stay_open_below_blends() { return version_at_least(17, 0, 0); }
 
 // Blends that miss a mitre since the ball of one is too big for a face beside it, or since several edges lie between
-// them, are made one after the other. Before, they were refused.
+// them, are made one after the other, as are rounds that miss it at both ends of one. Before, they were refused.
 inline bool mitres_beside_narrow_faces_may_be_made_in_turn() { return version_at_least(17, 0, 0); }
 
 // A convex blend that is wider than the lug between two equal ones takes what is behind that, too, and a concave one

@@ -883,7 +883,11 @@ bool meet_in_pairs(ENTITY_LIST const& entities) {
 }
 
 bool can_be_divided_at_mitres(ENTITY_LIST const& network, run_record const& failed) {
-  return failed.mitres_missed && meet_in_pairs(network);
+  auto const is_round = [](ENTITY const* entity) { return find<ATTRIB_CONST_ROUND>(entity) != nullptr; };
+  // A blend that has missed its mitres at both ends is only found out by the Boolean.
+  bool const does_not_fit = failed.code() == BOOL_INCONSISTENT_RELATIONS &&
+                            mitres_beside_narrow_faces_may_be_made_in_turn() && std::ranges::all_of(network, is_round);
+  return (failed.mitres_missed || does_not_fit) && meet_in_pairs(network);
 }
 
 bool can_be_divided_beside_narrow_faces(ENTITY_LIST const& network, run_record const& failed) {
