@@ -170,8 +170,10 @@ std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE con
                                                           : t >= asked.edge_range.end_pt() && path.foot_param(far) > t;
   if (!is_beyond || std::abs(dot(normalise(far - near), path.eval_direction(t))) < nearly_parallel) return std::nullopt;
   QELvector const offset = near - path.eval_position(t);
-  // There are many such lines in a body, and most of them are far from the blend.
-  return offset.len() < allowance * width_at(asked, middle) ? std::optional(offset) : std::nullopt;
+  // There are many such lines in a body, and most of them are far from the blend, or behind its faces.
+  bool const may_be_met =
+      offset.len() < allowance * width_at(asked, middle) && !plane_supports(asked).hide(near, QELresfit);
+  return may_be_met ? std::optional(offset) : std::nullopt;
 }
 
 // Whether the blend has come there, seen along a straight edge from beyond its end.
@@ -339,6 +341,17 @@ bool is_for_another(std::vector<asked_blend> const& request, asked_blend const& 
   return std::ranges::any_of(request, may_take) && !is_cut_at(asked, place);
 }
 
+// Whether the blend meets another one of the request at that end beyond which the edge lies, and so runs on over
+// nothing.
+bool turns_before(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge) {
+  double const t = asked.path->equation().foot_param(edge_mid_pos(edge), asked.edge_range.mid_pt());
+  auto const away = [&](blend_end end) { return std::abs(asked.end_param(end) - t); };
+  APOINT const* const nearer = away(at_start) < away(at_end) ? asked.end_points.start : asked.end_points.end;
+  return std::ranges::any_of(request, [&](asked_blend const& other) {
+    return &other != &asked && (other.end_points.start == nearer || other.end_points.end == nearer);
+  });
+}
+
 bool ends_at(asked_blend const& asked, EDGE const* edge) {
   return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
     APOINT const* const point = vertex->geometry().get();
@@ -380,7 +393,8 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
     auto const takes = [&](asked_blend const& asked) {
       bool const may_not_run_on = asked.kind != asked_blend::shape::other || is_convex(asked);
       return may_not_run_on && (is_across_a_gap(asked, edge, lost) || passes_a_corner(request, asked, edge, lost)) &&
-             !begins_as_before(asked, edge) && !(is_convex(asked) && is_for_another(request, asked, edge));
+             !begins_as_before(asked, edge) &&
+             !(is_convex(asked) ? is_for_another(request, asked, edge) : turns_before(request, asked, edge));
     };
     if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
   }
