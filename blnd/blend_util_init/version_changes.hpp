@@ -619,8 +619,8 @@ inline bool seams_may_have_two_radii() { return version_at_least(13, 0, 0); }
 // where the product of the two changes was small, which went by the unit of length.
 inline bool flat_sides_of_radii_are_told_by_their_neighbours() { return version_at_least(17, 0, 0); }
 
-// A radius that is given at two ends runs evenly up to a stop. Before, it took on the slope of the blend beyond that,
-// if this was still to be made.
+// Stops that part a smooth chain change no radius. Before, one that is given at two ends could take on the slope of the
+// blend beyond a stop, and one edge could get the radii of all.
 inline bool stopped_rounds_keep_their_law() { return version_at_least(17, 0, 0); }
 
 // All blends of a sequence are envelopes of their balls, or none. Before, each was judged alone.

@@ -21,6 +21,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/ways.hpp"
@@ -442,6 +443,11 @@ bool reach_each_other(EDGE const* first, EDGE const* second) {
   return distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second);
 }
 
+bool shares_its_law(ENTITY const* entity) {
+  ATTRIB_VAR_BLEND const* const blend = find<ATTRIB_VAR_BLEND>(entity);
+  return blend && blend->edge_seq_start() != blend->edge_seq_end();
+}
+
 // Whether neither of two equal blends can be made beside the other. A chamfer can be on what another has left of its
 // face, unless that ends just there.
 bool leave_no_room(EDGE const* first, EDGE const* second) {
@@ -782,9 +788,11 @@ class networks_in_turn {
     return networks_in_turn(apart).run_by_networks();
   }
 
-  // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place.
+  // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place. Each edge
+  // would get all the radii of its chain where it is made on a body of its own.
   bool may_cross() const {
-    return std::ranges::none_of(request_.entities, find<ATTRIB_CONC_BLEND>) && is_solid_body(request_.body);
+    return std::ranges::none_of(request_.entities, find<ATTRIB_CONC_BLEND>) && is_solid_body(request_.body) &&
+           !(stopped_rounds_keep_their_law() && std::ranges::any_of(request_.entities, shares_its_law));
   }
   bool may_cross_apart() const { return may_cross() && !cross_mixed_networks(request_.entities); }
   run_record run_in_ridges() {

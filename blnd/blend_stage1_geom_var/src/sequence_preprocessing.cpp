@@ -121,6 +121,12 @@ bool served_by_its_edge(std::vector<blend_edge*> const& edges) {
   return edges.size() == 1 && (is_linear_edge(edges.front()->edge) || keeps_its_circle(edges.front()->edge));
 }
 
+// Whether stops part the edge from the rest of its chain. Both then need a curve, and their share of the radii.
+bool is_part_of_chain(std::vector<blend_edge*> const& edges) {
+  ATTRIB_VAR_BLEND const* const blend = variable_on(edges.front());
+  return stopped_rounds_keep_their_law() && blend && blend->edge_seq_start() != blend->edge_seq_end();
+}
+
 // ---- Where a ring starts
 
 // Whether the walk enters a chain of variable blends here.
@@ -417,7 +423,8 @@ void blend_pre_process_seq(blend_seq* seq) {
   QEL_TRACE(nblend_module_header, 20, "\n\tpre_process: %s",
             one_sequence ? "all same sequence, returning." : "not all same sequence, proceeding.");
   bool const by_its_edge = one_sequence && served_by_its_edge(edges);
-  if (one_sequence && (!along_spine || (by_its_edge && !chain_bends_beyond(edges.front()->edge)))) return;
+  bool const keeps_its_curve = by_its_edge && !chain_bends_beyond(edges.front()->edge) && !is_part_of_chain(edges);
+  if (one_sequence && (!along_spine || keeps_its_curve)) return;
 
   bool const ring = !seq->last;
   if (ring) {
