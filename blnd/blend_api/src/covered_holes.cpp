@@ -87,15 +87,19 @@ mouth_test covered_by(ENTITY_LIST const& blended, covered_mouths extent) {
   };
 }
 
-// Which faces have holes drilled into them. A face may have many loops, and many blended edges that ask.
+// Which faces have holes drilled into them, or bosses on them. A face may have many loops, and many blended edges that
+// ask.
 class drilled_faces {
  public:
+  explicit drilled_faces(edge_convexity_class rims = convex_edge_class) : rims_(rims) {}
+
   bool contains(FACE* face) {
     int const known = asked_.lookup(face);
     if (known >= 0) return drilled_[known];
     asked_.add(face);
-    auto const is_drilled = [](LOOP const* loop) {
-      auto const is_rim = [](COEDGE const* each) { return blend_edge_convexity(each->edge()) == convex_edge_class; };
+    if (!face->loop() || !face->loop()->next()) return drilled_.emplace_back(false);
+    auto const is_drilled = [&](LOOP const* loop) {
+      auto const is_rim = [&](COEDGE const* each) { return blend_edge_convexity(each->edge()) == rims_; };
       return std::ranges::any_of(ring_of(loop->start()), is_rim) && is_hole_loop(loop);
     };
     drilled_.push_back(std::ranges::any_of(loops_of(face), is_drilled));
@@ -103,6 +107,7 @@ class drilled_faces {
   }
 
  private:
+  edge_convexity_class rims_;
   ENTITY_LIST asked_;
   std::vector<bool> drilled_;
 };
@@ -414,15 +419,14 @@ std::vector<plane> mouths_of(std::vector<filled_hole> const& filled, BODY const*
   return mouths;
 }
 
-// A hole that leads nowhere goes if a blend covers its whole mouth.
-void reject_buried(std::vector<filled_hole> const& filled, BODY const* blended) {
+// A hole that leads nowhere goes if a blend covers its whole mouth, and a boss if one takes away all that it stands on.
+void reject_buried(std::vector<filled_hole> const& filled, BODY const* blended, point_containment gone = point_inside) {
   constexpr int samples = 16;
   solid_classifier const left(faces_of(blended));
   for (filled_hole const& each : filled) {
     auto const is_buried = [&](std::unique_ptr<curve> const& rim) {
       for (int i = 0; i <= samples; ++i) {
-        if (left.classify(rim->eval_position(rim->param_range().interpolate(1.0 * i / samples))) != point_inside)
-          return false;
+        if (left.classify(rim->eval_position(rim->param_range().interpolate(1.0 * i / samples))) != gone) return false;
       }
       return true;
     };
@@ -456,7 +460,7 @@ std::optional<QELposition> parting_place(QELposition const& corner, side_of_corn
          ((other.width - along * one.width) / square) * other.inward;
 }
 
-bool lies_in_hole(QELposition const& place, FACE const* land) {
+bool lies_in_hole(QELposition const& place, FACE const* land, edge_convexity_class rims = convex_edge_class) {
   if (point_in_face(place, land) != point_outside_face) return false;
   COEDGE const* nearest = nullptr;
   double least = std::numeric_limits<double>::infinity();
@@ -464,7 +468,7 @@ bool lies_in_hole(QELposition const& place, FACE const* land) {
     double const away = closest_point_on_edge(coedge->edge(), place).distance;
     if (away < least) least = away, nearest = coedge;
   }
-  return nearest && is_hole_loop(nearest->loop()) && blend_edge_convexity(nearest->edge()) == convex_edge_class;
+  return nearest && is_hole_loop(nearest->loop()) && blend_edge_convexity(nearest->edge()) == rims;
 }
 
 // Where the blend ends on the plane beside its edge, at the corner.
@@ -508,8 +512,10 @@ std::vector<meeting_line> meeting_lines_on(FACE const* land, VERTEX const* corne
   return lines;
 }
 
-// Whether a hole has taken a part of the line in which two fillets or chamfers of one chain, or of one corner, meet.
-bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* other) {
+// Whether a hole has taken a part of the line in which two fillets or chamfers of one chain, or of one corner, meet; or
+// a boss stands there, between two convex blends.
+bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* other,
+                    edge_convexity_class rims = convex_edge_class) {
   if (!is_PLANE(land->geometry()) || !other->coedge(land)) return false;
   LOOP const* const outline = edge->coedge(land)->loop();
   return std::ranges::any_of(meeting_lines_on(land, corner, edge, other), [&](meeting_line const& line) {
@@ -518,7 +524,7 @@ bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, ED
     auto const is_near = [&](LOOP const* loop) { return loop != outline && (get_loop_box(loop) && region); };
     if (std::ranges::none_of(loops_of(land), is_near)) return false;
     for (int i = 1; i <= samples; ++i) {
-      if (lies_in_hole(interpolate(1.0 * i / samples, line.from, line.to), land)) return true;
+      if (lies_in_hole(interpolate(1.0 * i / samples, line.from, line.to), land, rims)) return true;
     }
     return false;
   });
@@ -633,6 +639,74 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
       },
       [&](BODY* added) { drill_through(std::exchange(plugs, nullptr), mouths, 2.0 * reach, added); });
   if (plugs) delete_body(plugs);
+}
+
+namespace {
+
+// What a bored boss stands on stays under all of it.
+void fill_bores(BODY* bosses, mouth_surfaces const& feet) {
+  for (FACE* foot : faces_of(bosses)) {
+    if (!feet.contain(foot)) continue;
+    for (LOOP* loop : loops_of(foot)) {
+      if (!is_hole_loop(loop)) continue;
+      std::optional<hole> const bore = hole_behind(loop, /*convex=*/true, {});
+      if (!bore) bl_sys_error(BL_UNFIN_SHEET, foot);
+      fill_hole(*bore);
+    }
+  }
+}
+
+}  // namespace
+
+bool round_corners_lie_under_bosses(ENTITY_LIST const& blended) {
+  drilled_faces built_on(concave_edge_class);
+  std::vector<EDGE*> const edges = edges_in(blended);
+  auto const meet_below_one = [&](EDGE const* edge, VERTEX const* corner, EDGE const* other) {
+    if (other == edge || !blended.contains(other) || (is_linear_edge(edge) && is_linear_edge(other))) return false;
+    return std::ranges::any_of(faces_of(edge), [&](FACE* land) {
+      return built_on.contains(land) && meet_in_a_hole(land, corner, edge, other, concave_edge_class);
+    });
+  };
+  // The round of an upright edge could leave nothing below the boss.
+  auto const is_beside_one = [&](EDGE const* edge) {
+    return std::ranges::any_of(faces_of(edge), [&](FACE* land) { return built_on.contains(land); });
+  };
+  return std::ranges::any_of(edges,
+                             [&](EDGE const* edge) {
+                               return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* corner) {
+                                 return std::ranges::any_of(edges_around(corner), [&](EDGE const* other) {
+                                   return meet_below_one(edge, corner, other);
+                                 });
+                               });
+                             }) &&
+         std::ranges::all_of(edges, is_beside_one);
+}
+
+void blend_before_building(BODY* body, ENTITY_LIST const& blended,
+                           std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  double const reach = farthest_reach(blended);
+  BODY* plugs = nullptr;
+  std::vector<filled_hole> filled;
+  mouth_surfaces mouths;
+  fix_on_reshaped_copy(
+      body, blended,
+      [&](BODY* copy, ENTITY_LIST const& marked) {
+        blend(copy, marked);
+        reject_buried(filled, copy, point_outside);
+      },
+      [&](BODY* copy) {
+        ENTITY_LIST marked;
+        for (EDGE* edge : edges_of(copy)) {
+          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+        }
+        plugs = copy_without_marks(copy);
+        filled = fill_holes_near(marked, /*convex=*/false);
+        if (filled.empty()) bl_sys_error(BL_UNFIN_SHEET);
+        check_outcome(api_subtract(copy_without_marks(copy), plugs));
+        mouths.planes = mouths_of(filled, plugs);
+        fill_bores(plugs, mouths);
+      },
+      [&](BODY* taken) { drill_through(plugs, mouths, 2.0 * reach, taken); });
 }
 
 }  // namespace qel

@@ -31,4 +31,10 @@ bool touch_holes(ENTITY_LIST const& blended);
 void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
                            std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
+// The same the other way round: a boss stands where two convex blends meet, such as a screw boss across a rounded
+// corner. They are made on a copy without the bosses, and come out as if those were added later.
+bool round_corners_lie_under_bosses(ENTITY_LIST const& blended);
+void blend_before_building(BODY* body, ENTITY_LIST const& blended,
+                           std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
 }  // namespace qel

@@ -872,6 +872,15 @@ class marked_blends {
     return may_reshape_ && std::ranges::any_of(entities_, is_VERTEX) && is_solid_body(body_) &&
            drilled_holes_are_near(entities_);
   }
+  // Else the boss may go with the strip, or one of the blends find no way round it.
+  bool go_round_under_bosses() const {
+    return may_reshape_ && holes_stay_open_below_blends() && all_are(convex_edge_class) &&
+           round_corners_lie_under_bosses(entities_) && is_solid_body(body_);
+  }
+  run_record run_before_building() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_before_building(body_, entities_, fix_part); });
+  }
   run_record run_before_drilling() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_before_drilling(body_, entities_, fix_part); });
@@ -1148,6 +1157,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
+    {"past bosses on corners first", &marked_blends::go_round_under_bosses, &marked_blends::run_before_building},
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
