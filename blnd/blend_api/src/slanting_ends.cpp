@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_api/edge_utilities.hpp"
@@ -18,6 +18,7 @@
 #include "kernel/base/transf.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/copy.hpp"
@@ -37,7 +38,12 @@ enum class fillet_end {
   on_plane    // as far as the plane at the floor's end goes, if the fillet comes there along that
 };
 
-// Where the floor ends square at a plane.
+bool is_on_shaft(FACE const* face, QELposition const& at) {
+  surface const& wall = face->geometry()->equation();
+  return is_cylinder(&wall) && dot(sg_get_face_normal(face, at), at - as<cone>(wall).base.centre) > 0.0;
+}
+
+// Where the floor ends square at a plane. It may also be the wall of a shaft, up to a plane through the axis.
 struct end_of_floor {
   COEDGE const* last;       // of the floor
   QELposition corner, far;  // The fillet ends at the first.
@@ -45,6 +51,30 @@ struct end_of_floor {
 
   QELunit_vector up() const { return coedge_mid_norm(last); }
   QELunit_vector outwards() const { return coedge_mid_norm(last->partner()); }
+  cone const* shaft() const {
+    surface const& floor = last->face()->geometry()->equation();
+    return is_cylinder(&floor) ? &as<cone>(floor) : nullptr;
+  }
+};
+
+// What lies beyond the plane at the end of a floor. Of a shaft, it is only this side of the axis: the wall may come
+// round to the other one.
+class space_beyond {
+ public:
+  explicit space_beyond(end_of_floor const& end) : place_(end.far), outwards_(end.outwards()), up_(end.up()) {
+    if (cone const* const shaft = end.shaft()) axis_ = shaft->base.centre;
+  }
+
+  BODY* make(BODY const* body) const {
+    BODY* const space = make_space_before(place_, outwards_, body);
+    if (axis_) check_outcome(api_intersect(make_space_before(*axis_, up_, body), space));
+    return space;
+  }
+
+ private:
+  QELposition place_;
+  QELunit_vector outwards_, up_;
+  std::optional<QELposition> axis_;
 };
 
 // How far a line on the face, and on a plane across that, goes on from a point.
@@ -64,8 +94,9 @@ void add_ends_at(EDGE const* edge, VERTEX const* vertex, fillet_end where, std::
   for (COEDGE const* side : coedges_of(edge)) {
     COEDGE const* const last = side->end() == vertex ? side->next() : side->previous();
     FACE const* const beyond = face_across(last);
-    if (!is_PLANE(side->face()->geometry()) || !beyond || !is_PLANE(beyond->geometry()) ||
-        !is_linear_edge(last->edge()) || blend_edge_convexity(last->edge()) != convex_edge_class)
+    bool const is_floor = is_PLANE(side->face()->geometry()) || is_on_shaft(side->face(), vertex->position());
+    if (!is_floor || !beyond || !is_PLANE(beyond->geometry()) || !is_linear_edge(last->edge()) ||
+        blend_edge_convexity(last->edge()) != convex_edge_class)
       continue;
     end_of_floor end{last, vertex->position(), (last->start() == vertex ? last->end() : last->start())->position(),
                      3.0 * reach_of_blend(edge)};
@@ -124,7 +155,8 @@ BODY* make_floor_beyond(end_of_floor const& end, BODY const* body) {
   COEDGE const* const on_plane = end.last->partner();
   bool const by_next = same_point(on_plane->end()->position(), end.far);
   QELunit_vector const next = by_next ? coedge_start_dir(on_plane->next()) : -coedge_end_dir(on_plane->previous());
-  check_outcome(api_intersect(make_space_before(end.far, -up, body), floor));
+  check_outcome(
+      api_intersect(end.shaft() ? make_core(*end.shaft(), body) : make_space_before(end.far, -up, body), floor));
   check_outcome(api_intersect(make_space_before(end.corner, along, body), floor));
   if (dot(next, up) > QELresnor) check_outcome(api_intersect(make_space_before(end.far, -along, body), floor));
   return floor;
@@ -158,11 +190,10 @@ void mark_feet_beyond(end_of_floor const& end, BODY const* copy) {
 void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fillet_end where, fix_all const& blend) {
   std::vector<end_of_floor> const ends = ends_of_floors(blended, where);
   if (ends.empty() || !is_solid_body(body)) bl_sys_error(BL_UNFIN_SHEET);
-  std::vector<std::pair<QELposition, QELunit_vector>> planes;
-  for (end_of_floor const& end : ends) planes.emplace_back(end.far, end.outwards());
+  std::vector<space_beyond> const spaces(ends.begin(), ends.end());
   auto const go_on = [&](BODY* copy) {
-    for (auto const& [place, outwards] : planes) {
-      BODY* const beyond = make_space_before(place, outwards, body);
+    for (space_beyond const& space : spaces) {
+      BODY* const beyond = space.make(body);
       check_outcome(api_intersect(copy_body_from_body(copy), beyond));
       if (beyond->lump()) bl_sys_error(BL_UNFIN_SHEET);
       delete_body(beyond);
@@ -173,8 +204,7 @@ void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fillet_end w
     }
   };
   auto const keep_to_this_side = [&](BODY* added) {
-    for (auto const& [place, outwards] : planes)
-      check_outcome(api_subtract(make_space_before(place, outwards, body), added));
+    for (space_beyond const& space : spaces) check_outcome(api_subtract(space.make(body), added));
   };
   fill_on_reshaped_copy(body, blended, blend, go_on, keep_to_this_side);
 }

@@ -3,6 +3,7 @@
 //
 // The ball may leave such a floor before it has come to the round, or between two rounds. So the fillets are made on a
 // copy in which the floor, with what bounds it there, goes on straight. What they add before its end goes to the body.
+// The wall of a turned sector, which ends at a plane through the axis, is such a floor to the fillet of its shoulder.
 #pragma once
 
 #include <functional>
