@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <optional>
 #include <vector>
 
 #include "blnd/blend_api/src/edge_track.hpp"
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -71,7 +73,11 @@ std::optional<passed_wall> wall_passed_at(EDGE* edge, blend_end end) {
   COEDGE const* const on_wall = wing->partner();
   QELposition const root = coedge_mid_pos(on_wall);
   QELunit_vector const inwards = normalise(cross(coedge_mid_norm(on_wall), coedge_mid_dir(on_wall)));
-  QELposition const deep = root + margin * reach_of_blend(edge) * inwards;
+  // Where the body ends sooner than that, so does what is added for a ball, which rests on the far edge there.
+  EDGE const* const upright = (by_next ? on_wall->next() : on_wall->previous())->edge();
+  double const to_far_edge = is_chamfer(blend) ? std::numeric_limits<double>::infinity() : upright->length();
+  double const depth = std::min(margin * reach_of_blend(edge), to_far_edge);
+  QELposition const deep = root + depth * inwards;
   QELvector const into_wall = wall->geometry()->equation().find_foot(deep).point - root;
   return passed_wall{*rim,
                      edge,
