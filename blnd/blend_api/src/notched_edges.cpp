@@ -273,8 +273,13 @@ BODY* copy_of(BODY* body) {
   return static_cast<BODY*>(copies.first());
 }
 
+bool is_plane_or_round(FACE const* face) {
+  surface const& shape = face->geometry()->equation();
+  return SUR_is_plane(shape) || (SUR_is_cone(shape) && as<cone>(shape).circular());
+}
+
 // A blend may reach as far as the other end of a hole, and rests on the edge there: on that of the face at which the
-// body ends, or on the foot of the blended wall on a land through which the hole leads on.
+// body ends, or on the foot of the blended wall, or of a hub, on a land through which the hole leads on.
 void fit_to_far_ends(notch const& each, BODY* patch) {
   double const extent = get_entity_box(patch).diagonal();
   QELposition const at_edge = *std::ranges::min_element(
@@ -283,11 +288,11 @@ void fit_to_far_ends(notch const& each, BODY* patch) {
   for (FACE const* wall : each.walls) {
     for (COEDGE const* rim : coedges_of(wall)) {
       FACE* const end = rim->partner() ? rim->partner()->face() : nullptr;
-      if (!end || known.contains(end) || std::ranges::count(each.walls, end) > 0 || !is_PLANE(end->geometry()) ||
+      if (!end || known.contains(end) || std::ranges::count(each.walls, end) > 0 || !is_plane_or_round(end) ||
           blend_edge_convexity(rim->edge()) != convex_edge_class)
         continue;
       known.add(end);
-      QELposition const at_end = rim->start()->position();
+      QELposition const at_end = end->geometry()->equation().find_foot(at_edge).point;
       double const height = dot(at_edge - at_end, sg_get_face_normal(end, at_end));
       side_of_wall const below(end, /*is_clear=*/false, at_edge, extent);
       if (height < -QELresabs && height > -extent) below.cut(patch);
