@@ -813,10 +813,19 @@ EDGE const* edge_of_fillet_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* s
   return nullptr;
 }
 
-// Beyond a rib that stands on the face, the far edge of the face will do as well.
+bool comes_from_an_end(ENTITY const* entity, EDGE const* blended) {
+  EDGE const* const edge = entity_cast<EDGE>(entity);
+  return edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+           return vertex == blended->start() || vertex == blended->end();
+         });
+}
+
+// Beyond a rib that stands on the face, the far edge of the face will do as well, but not one at which the blend ends.
 bool serves_better(ATTRIB_FFBLEND const& att, blend_side side, ENTITY const* found, bool beyond_rib) {
+  if (found == att.side_face(side)) return true;
   EDGE const* const edge = entity_cast<EDGE>(found);
-  return found == att.side_face(side) || (edge && beyond_rib && blend_edge_convexity(edge) == convex_edge_class);
+  return edge && beyond_rib && blend_edge_convexity(edge) == convex_edge_class &&
+         !(balls_rest_on_no_edge_at_their_end() && comes_from_an_end(edge, att.blended_edge()));
 }
 
 // Has the ball start beyond what it rests on, if it has its face there.
@@ -981,19 +990,13 @@ bool is_past_a_far_corner(ATTRIB_FFBLEND* att) {
 void pass_edges_at_the_ends(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second, QELposition& centre) {
   EDGE const* const blended = att.blended_edge();
   if (!blended || !is_linear_edge(blended) || !is_ATTRIB_CONST_ROUND(&att)) return;
-  auto const comes_from_an_end = [&](ENTITY const* entity) {
-    EDGE const* const edge = entity_cast<EDGE>(entity);
-    return edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
-             return vertex == blended->start() || vertex == blended->end();
-           });
-  };
   for (blend_side const side : {left_side, right_side}) {
     ENTITY* const found = side == left_side ? first : second;
     FACE const* const face = att.side_face(side);
-    if (!comes_from_an_end(found) || !face || !static_cast<EDGE*>(found)->coedge(face)) continue;
+    if (!comes_from_an_end(found, blended) || !face || !static_cast<EDGE*>(found)->coedge(face)) continue;
     QELinterval widest;
     for (COEDGE const* coedge : coedges_of(face)) {
-      if (comes_from_an_end(coedge->edge()) || !is_linear_edge(coedge->edge()) ||
+      if (comes_from_an_end(coedge->edge(), blended) || !is_linear_edge(coedge->edge()) ||
           !biparallel(coedge_start_dir(coedge), edge_start_dir(blended), QELresnor))
         continue;
       double const from = closest_point_on_edge(blended, coedge_start_pos(coedge)).param;
@@ -1005,7 +1008,7 @@ void pass_edges_at_the_ends(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second
     left_and_right<ENTITY*> on;
     QELposition there;
     att.find_ee_ents(widest.mid_pt(), on.left, on.right, there);
-    if (on.left == on.right || comes_from_an_end(on[side]) || !is_FACE(on[opposite(side)])) continue;
+    if (on.left == on.right || comes_from_an_end(on[side], blended) || !is_FACE(on[opposite(side)])) continue;
     first = on.left;
     second = on.right;
     centre = there;
