@@ -11,6 +11,7 @@ namespace qel {
 
 class COEDGE;
 class blend_int;
+class blend_seq;
 class heuristic_searcher;
 
 class h_s_state {
@@ -39,12 +40,12 @@ class heuristic_searcher {
 
 enum endcap_verdict { endcap_undecided = -1, endcap_no = 0, endcap_yes = 1 };
 
-// Whether a walk of a few edges, which leaves `start` on that side, comes to the candidate before the rival.
+// Whether a walk of a few edges, which leaves `start` on that side, comes to the candidate before the rival, if any.
 endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival,
                             contact_side side);
 
 // For a side cap that is really an end cap, the contact on the other support at which that arrives; otherwise null. The
 // search goes along the coedge if it sets out from a leaving side, and else against it.
-blend_int* try_for_endcap(COEDGE const* coedge, contact_side side);
+blend_int* try_for_endcap(COEDGE const* coedge, contact_side side, blend_seq const* sequence);
 
 }  // namespace qel

@@ -130,7 +130,7 @@ class endcap_pass_rf : cap_rf {
   }
 
   bool endcap_in_disguise(contact_corner const& corner, contact_side side) {
-    blend_int* arrival = ends_.entering && ends_.leaving ? nullptr : try_for_endcap(corner.ahead(side), side);
+    blend_int* arrival = ends_.entering && ends_.leaving ? nullptr : try_for_endcap(corner.ahead(side), side, sequence);
     if (!arrival) return false;
     if (!ends_[side]) ends_[side] = corner.contact;
     if (!ends_[opposite(side)]) ends_[opposite(side)] = arrival;

@@ -1,6 +1,8 @@
 #include "blnd/blend_stage1_proto/least_length_path.hpp"
 
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -101,6 +103,11 @@ blend_int* nearest_arrival(FACE const* face, blend_int const* from, contact_side
   return nearest;
 }
 
+bool lies_on(blend_seq const* sequence, blend_int const* contact, contact_side side) {
+  COEDGE const* coedge = sequence ? contact->capping_coed(opposite(side)) : nullptr;
+  return coedge && sequence->find_edge(coedge->edge());
+}
+
 }  // namespace
 
 void heuristic_searcher::search() {
@@ -119,7 +126,8 @@ void heuristic_searcher::search() {
 endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival,
                             contact_side side) {
   walk_point const origin = walk_point::at(start, side);
-  cap_solver solver(side, walk_point::at(candidate, opposite(side)), walk_point::at(rival, opposite(side)));
+  cap_solver solver(side, walk_point::at(candidate, opposite(side)),
+                    rival ? walk_point::at(rival, opposite(side)) : walk_point{});
   if (!origin.coedge || !solver.goals[0].coedge) return endcap_no;
   solver.add_state(std::make_unique<cap_solver_state>(origin, 0.0, step_budget));
   solver.search();
@@ -128,7 +136,7 @@ endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, 
   return best->point().is(solver.goals[0]) ? endcap_yes : endcap_no;
 }
 
-blend_int* try_for_endcap(COEDGE const* coedge, contact_side side) {
+blend_int* try_for_endcap(COEDGE const* coedge, contact_side side, blend_seq const* sequence) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (!is_side_cap(segment)) return nullptr;
   blend_int const* near = segment->contact(end_behind(side));
@@ -137,7 +145,10 @@ blend_int* try_for_endcap(COEDGE const* coedge, contact_side side) {
   if (!far->boundary() && is_side_cap(onward)) far = onward->contact(end_ahead(side));
 
   blend_int* candidate = nearest_arrival(coedge->face(), near, side);
-  return candidate && is_an_endcap(near, candidate, far, side) == endcap_yes ? candidate : nullptr;
+  if (!candidate) return nullptr;
+  // The far contact of a closed spring may lie on the blended edge, behind the start. The walk has no business there.
+  bool const returns = !springs_do_not_return_across_their_own_edge() || !lies_on(sequence, far, side);
+  return is_an_endcap(near, candidate, returns ? far : nullptr, side) == endcap_yes ? candidate : nullptr;
 }
 
 }  // namespace qel
