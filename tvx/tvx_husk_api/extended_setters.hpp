@@ -22,7 +22,8 @@ class OrvoOptions;
 // A side edge takes the place of a face that the blend rests on; the flag says that it is met tangentially. A loft edge
 // guides the blend. With the option blend_make_simple, a plain round is set where that is all that is asked for.
 //
-// Fails with BL_BLEND_NPER_RAD_FCN when the size does not close up on a single closed edge.
+// Fails with BL_BLEND_NPER_RAD_FCN when the size does not close up on a single closed edge. With BL_WRONG_INPUT, naming
+// an edge, when that is apart from the chain and the size follows a law.
 outcome api_set_tvk_blends(ENTITY_LIST const& edges, std::unique_ptr<var_radius> first_radius,
                            std::unique_ptr<var_radius> second_radius = nullptr,
                            std::unique_ptr<var_cross_section> section = nullptr, CURVE* calibration_curve = nullptr,

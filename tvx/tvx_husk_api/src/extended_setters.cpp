@@ -9,10 +9,12 @@
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/model/value_checks.hpp"
 #include "tvx/tvx_husk_attrib/extended_blend_setting.hpp"
@@ -59,6 +61,24 @@ bool closes_up(blend_laws const& laws, EDGE const* start_edge, EDGE const* end_e
   curve const& path = start_edge->geometry()->equation();
   if (!is_parameter_periodic(path, start_edge->curve_range(), true)) return true;
   return closes_up(*laws.left, path) && (!laws.right || closes_up(*laws.right, path));
+}
+
+// An edge that is apart from the chain between the two ends, if all of that is listed. The sizes are laid out along
+// that chain, and would go on rising or falling as far as the edge.
+EDGE* find_edge_off_chain(ENTITY_LIST const& edges, EDGE* start_edge, EDGE const* end_edge) {
+  ENTITY_LIST chain{start_edge};
+  for (ENTITY const* link : chain) {
+    for (VERTEX const* end : vertices_of(static_cast<EDGE const*>(link))) {
+      for (EDGE* next : edges_around(end)) {
+        if (edges.contains(next)) chain.add(next);
+      }
+    }
+  }
+  if (!chain.contains(end_edge)) return nullptr;
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (!chain.contains(edge)) return edge;
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -114,6 +134,11 @@ outcome api_set_tvk_blends(ENTITY_LIST const& edges, std::unique_ptr<var_radius>
           }
         }
         if (!closes_up(laws, start_edge, end_edge)) bl_sys_error(BL_BLEND_NPER_RAD_FCN, start_edge);
+        bool const changes = laws.left->has_radius_function() || laws.left->type() == VAR_RAD_ELLIPTICAL;
+        if (changes && start_edge && end_edge && edges.contains(start_edge) && laws_need_a_whole_chain()) {
+          if (EDGE const* const off = find_edge_off_chain(edges, start_edge, end_edge))
+            bl_sys_error(BL_WRONG_INPUT, off);
+        }
         set_vor_var_blends(edges, std::move(laws), section.get(), {calibration_curve, start_edge, end_edge},
                            {entity_cast<EDGE>(first_side), first_tangent},
                            {entity_cast<EDGE>(second_side), second_tangent},
