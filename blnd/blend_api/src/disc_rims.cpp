@@ -243,7 +243,7 @@ bool lie_in_line(disc_rim const& one, QELposition const& point, disc_rim const& 
 }
 
 // Nothing but the discs themselves bounds the two faces where the ring comes.
-bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
+bool is_clear(EDGE const* edge, rim_among_discs const& rim, bool holes_are_kept) {
   auto const is_on = [](ellipse const& circle, disc_rim const& each) {
     double const radius = circle.major_axis_length();
     return same_point(circle.centre, each.centre) &&
@@ -302,7 +302,8 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim) {
   auto const ends_earlier_blend = [&](COEDGE const* each) {
     EDGE const* const edge = each->edge();
     return !is_linear_edge(edge) && !is_ELLIPSE(edge->geometry()) &&
-           (!is_hole_loop(each->loop()) || (blend_edge_convexity(edge) == convex_edge_class) == rim.is_convex);
+           (holes_are_kept || !is_hole_loop(each->loop()) ||
+            (blend_edge_convexity(edge) == convex_edge_class) == rim.is_convex);
   };
   return std::ranges::all_of(coedges_of(side_on(edge, is_plane)->face()),
                              [&](COEDGE const* each) {
@@ -382,7 +383,7 @@ bool have_walls_of_one_thing(rim_among_discs const& rim) {
 }
 
 // None unless blends come clear, and nothing else is in their way.
-std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
+std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended, bool holes_are_kept) {
   std::vector<rim_among_discs> arcs, rims;
   for (ENTITY const* entity : blended) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
@@ -410,7 +411,9 @@ std::vector<rim_among_discs> find_wide_rims(ENTITY_LIST const& blended) {
   }
   if (!std::ranges::all_of(rims, have_walls_of_one_thing)) return {};
   for (int i = 0; i < blended.count(); ++i) {
-    if (!is_clear(static_cast<EDGE const*>(blended[i]), *rim_like(arcs[static_cast<std::size_t>(i)].own))) return {};
+    if (!is_clear(static_cast<EDGE const*>(blended[i]), *rim_like(arcs[static_cast<std::size_t>(i)].own),
+                  holes_are_kept))
+      return {};
   }
   return rims;
 }
@@ -510,7 +513,9 @@ BODY* make_kept(rim_among_discs const& rim, BODY const* body) {
 
 }  // namespace
 
-bool come_clear_of_discs(ENTITY_LIST const& blended) { return !find_wide_rims(blended).empty(); }
+bool come_clear_of_discs(ENTITY_LIST const& blended, bool holes_are_kept) {
+  return !find_wide_rims(blended, holes_are_kept).empty();
+}
 
 void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend) {
   struct neck {
@@ -559,7 +564,7 @@ void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<vo
 }
 
 void blend_disc_rims(BODY* body, ENTITY_LIST const& blended) {
-  std::vector<rim_among_discs> const rims = find_wide_rims(blended);
+  std::vector<rim_among_discs> const rims = find_wide_rims(blended, /*holes_are_kept=*/false);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   std::vector<disc_rim> cut;
   for (rim_among_discs const& rim : rims) {

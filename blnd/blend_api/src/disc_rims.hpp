@@ -17,8 +17,9 @@ namespace qel {
 
 class BODY;
 
-// Whether these are such rims, with nothing else in the way of their blends.
-bool come_clear_of_discs(ENTITY_LIST const& blended);
+// Whether these are such rims, with nothing else in the way of their blends, but for holes in the walls if those are
+// kept open.
+bool come_clear_of_discs(ENTITY_LIST const& blended, bool holes_are_kept);
 void blend_disc_rims(BODY* body, ENTITY_LIST const& blended);
 
 // Where the outline goes on into other edges, `blend` makes each blend up to the wall of the other disc. Then what both

@@ -698,12 +698,17 @@ class marked_blends {
 
   bool are_wide_disc_rims() const {
     return may_reshape_ && mitres_may_be_ridges() && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
-           come_clear_of_discs(entities_) && is_solid_body(body_);
+           come_clear_of_discs(entities_, /*holes_are_kept=*/true) && is_solid_body(body_) &&
+           (come_clear_of_discs(entities_, /*holes_are_kept=*/false) || cover_holes_kept_open());
   }
+  bool cover_holes_kept_open() const { return holes_stay_open_below_blends() && come_over_holes(); }
   run_record run_as_rings() {
     // The rings also cross the neck between the discs, far from the edges.
     retry_allowance::inheritance const rest(tried.allowance);
-    return record_run([&] { blend_disc_rims(body_, entities_); });
+    return record_run([&] {
+      cover_holes_kept_open() ? blend_over_holes(body_, entities_, mouths_to_fill(), blend_disc_rims)
+                              : blend_disc_rims(body_, entities_);
+    });
   }
 
   bool may_rest_on_notched_edge() const {
@@ -844,7 +849,10 @@ class marked_blends {
     return may_reshape_ && is_solid_body(body_) && covers_open_holes(entities_, extent);
   }
   run_record run_over_holes_covered(covered_mouths extent) {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    // Other holes may have cut the edges themselves.
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) {
+      fix_to_the_ends(body, part, holes_stay_open_below_blends() && edges_are_notched(part));
+    };
     return attempt([&] { blend_over_holes(body_, entities_, extent, fix_part); });
   }
   run_record run_over_filled_holes() { return run_over_holes_covered(covered_mouths::wholly); }

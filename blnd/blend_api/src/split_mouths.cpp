@@ -66,8 +66,7 @@ std::optional<split_mouth> mouth_behind(COEDGE* piece) {
     if (!is_next_piece(after)) continue;
     split_mouth found{rims_between(first, last), rims_between(after->partner()->next(), piece->partner()->previous())};
     if (found.other_part.empty() || found.other_part.front()->edge() == first->edge()) return std::nullopt;
-    bool const is_simple = found.part.size() == 1 && found.other_part.size() == 1;
-    return is_simple || holes_stay_open_below_blends() ? std::optional(std::move(found)) : std::nullopt;
+    return found;
   }
   return std::nullopt;
 }
@@ -88,7 +87,9 @@ std::vector<split_mouth> split_mouths_beside(ENTITY_LIST const& blended, mouth_t
         mouth->leads_out = holes_stay_open_below_blends() && blend_edge_convexity(piece->edge()) == convex_edge_class &&
                            std::ranges::none_of(edges_of(mouth->other_part.front()->loop()->face()),
                                                 [&](EDGE* edge) { return blended.contains(edge); });
-        if (test(*mouth)) found.push_back(std::move(*mouth));
+        // A notch of more edges across a corner of the wall is no hole.
+        bool const is_simple = mouth->part.size() == 1 && mouth->other_part.size() == 1;
+        if ((is_simple || mouth->leads_out) && test(*mouth)) found.push_back(std::move(*mouth));
       }
     }
   }
