@@ -163,9 +163,10 @@ void leave_out_features(BODY* tool, tight_corner const& corner, ENTITY_LIST cons
     }
     for (LOOP* mouth : loops_of(corner.on_flat->face())) {
       std::vector<COEDGE*> const rims = ring_of(mouth->start());
+      auto const is_of_kind = [&](COEDGE const* rim) { return blend_edge_convexity(rim->edge()) == kind; };
       auto const is_taken = [&](QELposition const& place) { return taken.classify(place) == point_inside; };
-      if (!is_hole_loop(mouth) || std::ranges::none_of(places_on(rims), is_taken) ||
-          !outlasts_chamfers(mouth, corner, blended))
+      if (!is_hole_loop(mouth) || !std::ranges::all_of(rims, is_of_kind) ||
+          std::ranges::none_of(places_on(rims), is_taken) || !outlasts_chamfers(mouth, corner, blended))
         continue;
       for (COEDGE const* rim : rims) features.add(rim->partner()->face());
     }
