@@ -18,6 +18,11 @@ class VERTEX;
 class blend_edge;
 class support_entity;
 
+// Whether a ball that touches the flat face of the coedge from one point to the other does so past the mitre with the
+// equal round of the next edge. That one goes on there. So it does in the corners of a land that older fillets have
+// narrowed all round. Places of the ball's centre will do as well.
+bool is_past_mitre(COEDGE const* own, QELposition const& from, QELposition const& to);
+
 // Whether the other edge runs along the whole of the coedge, as on a rib between two pockets.
 bool ends_face_all_along(EDGE const* far, COEDGE const* coedge);
 // Whether the flat face of the coedge ends on the way from there to a point that a ball touches, as a tooth of a comb

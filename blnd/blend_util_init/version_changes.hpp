@@ -1265,6 +1265,11 @@ inline bool sides_without_a_spring_may_be_mitred() { return version_at_least(15,
 // Where the springs of tangent blends do not cross on the shared face, the mitre's curve finds its own end.
 inline bool tangent_springs_may_never_cross() { return version_at_least(15, 0, 0); }
 
+// Blends that meet in the corner of a face, but rest on earlier blends beside that, meet in a plain mitre. Before, the
+// blended edge was taken for one between them, of another convexity than that on the other side, and there was no
+// mitre.
+inline bool mitres_beside_earlier_blends_are_plain() { return version_at_least(17, 0, 0); }
+
 // The springs of a mitre cross in the box of their edge, widened by the resolution.
 inline bool boxes_round_edges_have_a_margin() { return version_at_least(15, 0, 0); }
 
@@ -1575,6 +1580,10 @@ inline bool boundary_contacts_touch_their_face() { return version_at_least(14, 0
 // its ball touches the face past the end of the edge. Before, the ball rested on one of them. A larger ball than that
 // is refused, but for one beside a triangle.
 inline bool rounds_pass_the_ends_of_slanting_faces() { return version_at_least(17, 0, 0); }
+
+// Where older fillets have narrowed a land all round, a round that is wider than what is left, and meets the next one
+// in a mitre, rests on the fillet. Before, it could rest on the corner of the land past the mitre.
+inline bool lands_past_mitres_carry_no_round() { return version_at_least(17, 0, 0); }
 
 // A blend that touches one support in a single point may roll on from there.
 inline bool blends_may_roll_on_from_a_point() { return version_at_least(14, 0, 0); }

@@ -842,6 +842,7 @@ void pass_obstacles(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second, QELpos
       QELposition there;
       att.find_ee_ents(t, on.left, on.right, there);
       if (!serves_better(att, side, on[side], is_rib) || on.left == on.right) continue;
+      if (is_past_mitre(side_coedge(att.blended_edge(), side), there, there)) continue;
       first = on.left;
       second = on.right;
       centre = there;

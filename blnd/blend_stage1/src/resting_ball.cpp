@@ -288,8 +288,10 @@ support_entity const* touched_support(ATTRIB_FFBLEND const* att, FACE const* fac
     if (support->entity == face) match = support;
   }
   if (!match) return nullptr;
-  bool const touched = std::ranges::any_of(match->contacts(), [](blend_int const* contact) {
+  COEDGE const* const own = att->blended_edge() ? att->blended_edge()->coedge(face) : nullptr;
+  bool const touched = std::ranges::any_of(match->contacts(), [&](blend_int const* contact) {
     if (!edges_are_blended_in_one_piece()) return in_or_on(contact->before()) || in_or_on(contact->after());
+    if (own && contact->next() && is_past_mitre(own, contact->point(), contact->next()->point())) return false;
     // Not just where the next blend along the edge begins.
     return contact->after() == bl_cont_in &&
            (!contact->next() || contact->next()->param() - contact->param() > QELresfit);

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -93,14 +94,14 @@ bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, blend_end end) {
 }
 
 // The edge at which the face ends beside a place on its coedge.
-EDGE const* far_edge_beside(COEDGE const* own, double share) {
+EDGE* far_edge_beside(COEDGE const* own, double share) {
   double const t = own->param_range().interpolate(share);
   QELposition const point = coedge_param_pos(own, t);
   QELunit_vector const along = coedge_param_dir(own, t);
   QELvector const inward = cross(coedge_param_norm(own, t), along);
   bool coincident = false;
   edge_face_ptr const crossings = face_edges_approx(own->face()).int_with_plane(plane(point, along), coincident);
-  EDGE const* nearest = nullptr;
+  EDGE* nearest = nullptr;
   double least = 0.0;
   for (edge_face_int const& crossing : records_of(crossings)) {
     double const away = dot(crossing.int_point - point, inward);
@@ -118,6 +119,14 @@ bool is_past_edge_opposite(COEDGE const* own, bl_spring_imprint_chain const& tou
   QELposition const touch = touches.imprints.front().segment->start()->point(), start = own->edge()->start_pos();
   QELunit_vector const along = edge_start_dir(own->edge());
   return cross(touch - start, along).len() > cross(far->edge()->start_pos() - start, along).len() + QELresabs;
+}
+
+// Whether the ball touches the face only where the next blends do, past the mitres with them.
+bool is_past_mitres(COEDGE const* own, bl_spring_imprint_chain const& touches) {
+  return std::ranges::all_of(touches.imprints, [&](bl_spring_imprint_chain::imprint const& each) {
+    blend_int const *const from = each.segment->start(), *const to = each.segment->end();
+    return from && to && is_past_mitre(own, from->point(), to->point());
+  });
 }
 
 // The face's edge that leads away from an end of the coedge's chain. A ring has none.
@@ -204,6 +213,31 @@ int bl_spring_imprint_chain::is_spurious(blend_edge const* edge) const {
     most = std::max(most, leads_to_end(segment, edge->edge, at_start) + leads_to_end(segment, edge->edge, at_end));
   }
   return most;
+}
+
+bool is_past_mitre(COEDGE const* own, QELposition const& from, QELposition const& to) {
+  if (!lands_past_mitres_carry_no_round() || !is_linear_edge(own->edge()) || !is_PLANE(own->face()->geometry()))
+    return false;
+  blend_graph const* const graph = current_blend_graph();
+  auto const round_of = [&](COEDGE const* coedge) {
+    return graph && graph->find_edge(coedge->edge())
+               ? entity_cast<ATTRIB_CONST_ROUND>(find_ffblend_attrib(coedge->edge()))
+               : nullptr;
+  };
+  auto const is_nearer = [&](COEDGE const* next, QELposition const& point) {
+    auto const away = [&](COEDGE const* coedge) {
+      return cross(point - coedge->edge()->start_pos(), edge_start_dir(coedge->edge())).len();
+    };
+    return away(next) < away(own) - QELresabs;
+  };
+  ATTRIB_CONST_ROUND const* const round = round_of(own);
+  bool const is_past = round && std::ranges::any_of(std::array{own->next(), own->previous()}, [&](COEDGE const* next) {
+                         ATTRIB_CONST_ROUND const* const beyond = next ? round_of(next) : nullptr;
+                         return beyond && beyond->radius() == round->radius() && is_linear_edge(next->edge()) &&
+                                is_nearer(next, from) && is_nearer(next, to);
+                       });
+  EDGE* const far = is_past ? far_edge_beside(own, 0.5) : nullptr;
+  return far && bl_edge_mid_smooth(far);
 }
 
 bool ends_face_all_along(EDGE const* far, COEDGE const* coedge) {
@@ -369,6 +403,12 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
     bool const left_past = is_past_edge_opposite(coedge, left_touches);
     bool const right_past = is_past_edge_opposite(coedge->partner(), right_touches);
     if (left_past != right_past) (left_past ? left_touches : right_touches).imprints.clear();
+  }
+  if (is_single(edge) && !left_touches.empty() && !right_touches.empty()) {
+    if (is_past_mitres(coedge, left_touches))
+      left_touches.imprints.clear();
+    else if (is_past_mitres(coedge->partner(), right_touches))
+      right_touches.imprints.clear();
   }
   if (left_touches.empty() == right_touches.empty()) return false;
 

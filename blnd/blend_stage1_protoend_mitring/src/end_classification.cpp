@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_protoend_mitring/src/end_classification.hpp"
 
+#include <algorithm>
+#include <array>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
@@ -127,7 +130,12 @@ bool classify_mitre_vertex(mitre_site& site, segend* this_segend, segend* other_
     }
     classify_lateral_edge(*side, site.convex);
   }
-  bool const mixed = !left.same_face && !right.same_face && left.same_cvxty != right.same_cvxty;
+  // Two blends of one land that rest on earlier blends beside it have none there.
+  bool const have_lateral_edges =
+      !mitres_beside_earlier_blends_are_plain() || std::ranges::none_of(std::array{&left, &right}, [](auto* side) {
+        return side->lateral_coedge() == side->flanks[other_blend].edge_coedge;
+      });
+  bool const mixed = !left.same_face && !right.same_face && have_lateral_edges && left.same_cvxty != right.same_cvxty;
   site.smooth_lateral = mixed && mixed_mitres_may_have_a_smooth_side() && (left.lateral_smooth || right.lateral_smooth);
   site.four_edge_mixed = mixed && !site.smooth_lateral;
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\nthis_fwd ", site.blends[this_blend].forward, " other_fwd ",
