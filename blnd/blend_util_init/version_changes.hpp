@@ -63,6 +63,11 @@ inline bool rounds_may_end_beyond_their_wall() { return version_at_least(17, 0, 
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 
+// Where the rounds of a rim and the fillets of a pad's foot have no room beside each other, and the land between them
+// is not equally wide on all sides, each side is made as if it went on straight. Before, the corners had steps or were
+// refused.
+inline bool sides_of_a_land_may_be_made_apart() { return version_at_least(17, 0, 0); }
+
 // A patch between blends of different kinds is made flat where one that bulges would cut into the faces beside it.
 // Before, such blends were refused.
 inline bool patches_may_be_flat() { return version_at_least(17, 0, 0); }

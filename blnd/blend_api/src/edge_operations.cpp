@@ -10,6 +10,7 @@
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/pad_lands.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -483,11 +484,17 @@ class edge_call {
   // Makes one network after the other, as the edges are listed.
   using in_turn_maker = std::function<outcome(ENTITY_LIST const& edges, in_turn_notes& notes)>;
   using maker = std::function<outcome()>;
-  edge_call(ENTITY_LIST const& edges, in_turn_maker make_in_turn, maker make_at_once)
-      : edges_(edges), make_in_turn_(std::move(make_in_turn)), make_at_once_(std::move(make_at_once)) {}
+  edge_call(ENTITY_LIST const& edges, in_turn_maker make_in_turn, maker make_at_once, maker make_sides_apart = {})
+      : edges_(edges),
+        make_in_turn_(std::move(make_in_turn)),
+        make_at_once_(std::move(make_at_once)),
+        make_sides_apart_(std::move(make_sides_apart)) {}
 
   static constexpr char const* title = "a call";
   failed_runs tried;
+
+  bool lie_round_a_pad() const { return make_sides_apart_ != nullptr; }
+  run_record run_side_by_side() { return record_run(make_sides_apart_); }
 
   run_record run_as_listed() {
     return run_exactly([&] { return run_in_turn(edges_); });
@@ -615,6 +622,7 @@ class edge_call {
   ENTITY_LIST const& edges_;
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
+  maker const make_sides_apart_;
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
   bool more_than_two_networks_ = false;
@@ -624,6 +632,7 @@ class edge_call {
 };
 
 constexpr way<edge_call> ways_to_round[] = {
+    {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
@@ -654,11 +663,22 @@ outcome blend_edges(ENTITY_LIST const& edges, double radius) {
   auto const make_in_turn = [&](ENTITY_LIST const& in_order, in_turn_notes& notes) {
     return round_in_turn(in_order, radius, notes);
   };
-  edge_call call(edges, make_in_turn, [&] {
+  auto const make_at_once = [&] {
     ENTITY_LIST const sharp = sharp_edges_of(edges);
     check_outcome(api_set_const_rounds(sharp, radius));
     return fix_at_once(sharp);
-  });
+  };
+  auto const make_sides_apart = [&]() -> outcome {
+    check_outcome(api_set_const_rounds(edges, radius));
+    return asked_blends(edges)
+        .make([&] {
+          for (ENTITY* edge : edges) lose_attribs<ATTRIB_BLEND>(edge);
+          round_sides_apart(edges, radius, [&](ENTITY_LIST const& pair) { check_outcome(blend_edges(pair, radius)); });
+        })
+        .result;
+  };
+  edge_call::maker const sides = lie_round_unlike_lands(edges, radius) ? make_sides_apart : edge_call::maker();
+  edge_call call(edges, make_in_turn, make_at_once, sides);
   return try_ways(ways_to_round, call);
 }
 

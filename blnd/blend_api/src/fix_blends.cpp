@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <optional>
 #include <tuple>
 #include <utility>
 
 #include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_api/edge_operations.hpp"
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
@@ -24,6 +27,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/odd_edges.hpp"
 #include "blnd/blend_api/src/opposed_corners.hpp"
+#include "blnd/blend_api/src/pad_lands.hpp"
 #include "blnd/blend_api/src/passed_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/ridged_corners.hpp"
@@ -35,6 +39,7 @@
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -696,6 +701,34 @@ class marked_blends {
     return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
   }
 
+  // The radius of plain rounds on edges alone, if they are all equal, in the lengths of the placed body.
+  std::optional<double> common_radius() const {
+    std::optional<double> radius;
+    for (ENTITY const* entity : entities_) {
+      auto const* const round = is_EDGE(entity) ? find<ATTRIB_CONST_ROUND>(entity) : nullptr;
+      if (!round || has_stop(*round)) return std::nullopt;
+      double const own = round->radius() * get_owner_transf(entity).scaling();
+      if (radius && std::fabs(own - *radius) > QELresabs) return std::nullopt;
+      radius = own;
+    }
+    return radius;
+  }
+  bool lie_round_a_pad() const {
+    std::optional<double> const radius = may_reshape_ ? common_radius() : std::nullopt;
+    return radius && lie_round_unlike_lands(entities_, *radius) && is_solid_body(body_);
+  }
+  run_record run_side_by_side() {
+    return attempt([&] {
+      double const radius = *common_radius();
+      std::vector<EDGE*> order = entities_.array<EDGE>();
+      std::ranges::stable_partition(order,
+                                    [](EDGE const* edge) { return blend_edge_convexity(edge) == convex_edge_class; });
+      for (EDGE* edge : order) lose_attribs<ATTRIB_BLEND>(edge);
+      round_sides_apart(ENTITY_LIST(order), radius,
+                        [&](ENTITY_LIST const& pair) { check_outcome(blend_edges(pair, radius)); });
+    });
+  }
+
   bool are_wide_disc_rims() const {
     return may_reshape_ && mitres_may_be_ridges() && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
            come_clear_of_discs(entities_, /*holes_are_kept=*/true) && is_solid_body(body_) &&
@@ -1155,6 +1188,7 @@ class marked_blends {
 };
 
 constexpr way<marked_blends> ways_to_blend[] = {
+    {"side by side", &marked_blends::lie_round_a_pad, &marked_blends::run_side_by_side},
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
     {"feet below slopes first", &marked_blends::have_feet_below_slopes, &marked_blends::run_foot_below_slope_first},
