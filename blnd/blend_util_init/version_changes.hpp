@@ -1511,6 +1511,10 @@ inline bool supports_are_extended_before_the_march() { return version_at_least(1
 // before.
 inline bool marches_home_in_on_their_end() { return version_at_least(11, 0, 0); }
 
+// The path of a ball whose radius varies goes on past the end of the edge on which it rests, also where the ball has
+// become small enough there to touch the face beside that. Before, it stopped at the end, and found no cap.
+inline bool balls_pass_the_end_of_their_edge() { return version_at_least(17, 0, 0); }
+
 // A variable blend that lies on no edge reaches as far as its faces do. Before, over the whole defining curve.
 inline bool entity_blends_have_a_range_of_their_own() { return version_at_least(13, 0, 0); }
 

@@ -34,6 +34,12 @@ edge_side far_slice_ok_new(v_bl_contacts const& slice, v_bl_contacts const& prev
   blend_surface_side const on_face = on_edge == blend_left ? blend_right : blend_left;
   QELvector const moved = slice.contact[on_edge].P - previous.contact[on_edge].P;
   if (!slice.cvec[on_edge].bcu() || !slice.svec[on_edge].bsf() || moved.is_zero(QELresnor)) return clear_of_face;
+  // There is no face to cut beside the end of the edge.
+  bool const is_left = on_edge == blend_left;
+  v_bl_contacts there = slice;
+  support_entity* const edge = is_left ? blend.left_support() : blend.right_support();
+  if (balls_pass_the_end_of_their_edge() && edge->on_support(&there, is_left) == point_outside_face)
+    return clear_of_face;
   QELvector const inwards = slice.contact[on_face].P - slice.contact[on_edge].P;
   return centre_over_face(slice, on_edge, normalise(moved), inwards) ? past_edge : clear_of_face;
 }
