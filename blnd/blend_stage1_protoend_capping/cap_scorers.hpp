@@ -27,14 +27,19 @@ class cap_scorer {
 class bl_cap_scorer : public cap_scorer {
  public:
   // The edge of the coedge chosen carries an ATTRIB_INTERCEPT.
-  // Where it `may_end_on_cap`, an end cap may come to that of the other end before it reaches the other support.
-  bl_cap_scorer(COEDGE* first, COEDGE* second, bool use_first, bool may_end_on_cap = false)
-      : open_(use_first || !second ? first : second), may_end_on_cap_(may_end_on_cap) {}
+  // Where it `may_end_on_cap`, an end cap may come to that of the other end before it reaches the other support. Where
+  // it `may_run_on`, it may cut off one support all along.
+  bl_cap_scorer(COEDGE* first, COEDGE* second, bool use_first, bool may_end_on_cap = false, bool may_run_on = true)
+      : open_(use_first || !second ? first : second), may_end_on_cap_(may_end_on_cap), may_run_on_(may_run_on) {}
   double score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete) override;
+  // Whether a cap was rejected only since it may not run on.
+  bool has_stopped_one() const { return has_stopped_one_; }
 
  private:
   COEDGE* open_;
   bool may_end_on_cap_;
+  bool may_run_on_;
+  bool has_stopped_one_ = false;
 };
 
 // For entity-entity blends, where only a closed blend can be capped the wrong way round. A cap must stay between the

@@ -1152,6 +1152,10 @@ inline bool caps_end_at_tips() { return version_at_least(17, 0, 0); }
 // there.
 inline bool caps_pass_corners_that_reach_them() { return version_at_least(17, 0, 0); }
 
+// A cap leads from one support to the other before it comes to the far end of the blend. Before, a face beside a notch
+// could cut the blend off all along.
+inline bool caps_keep_to_their_end() { return version_at_least(17, 0, 0); }
+
 // A cap that sets out from a place where two blends touch follows the boundary that its edge leads along. Before, it
 // was given up there, and another cap was taken.
 inline bool caps_set_out_between_blends() { return version_at_least(17, 0, 0); }

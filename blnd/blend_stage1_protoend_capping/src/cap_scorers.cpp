@@ -470,6 +470,10 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
     bool const ends_on_cap = (!reached || (reached->cross() && reached->cap())) && arrival.coedge->edge()->geometry();
     if (returns && ends_on_cap && may_end_on_cap_ && !turns_back(open_, tool_coedges)) return cap_right;
     if (returns) return score_returning_endcap(open_, arrival, end);
+    if (ends_on_cap && !may_run_on_) {
+      has_stopped_one_ = true;
+      return cap_rejected;
+    }
     return cap_region::confinement::any() && falls_short(open_, *run.last, end) ? cap_rejected : cap_right;
   }
 

@@ -109,7 +109,8 @@ plane stop_plane(ATT_BL_SEG const* segment, VERTEX const* vertex, bool convex) {
 // How far a cap may go across the blend.
 enum class cap_reach {
   other_support,
-  other_cap  // The faces at both ends, extended, meet before they reach one of the supports.
+  other_end,  // A face beyond the end, extended, cuts off one support all along.
+  other_cap   // The faces at both ends, extended, meet before they reach one of the supports.
 };
 
 // One search for a cap, from one end of an open coedge.
@@ -140,6 +141,9 @@ class capping_attempt {
     if (reach_ == cap_reach::other_cap && (stop_ || !from_partner_)) return false;
     return blank_ && (stop_ || (from_partner_ && !intercept_on_sheet_boundary(from_)));
   }
+
+  // Whether it has passed over a cap that leads to the other end.
+  bool has_stopped_one() const { return has_stopped_one_; }
 
   bool run(FACE*& capped_face) {
     init_attrib_efint_list();
@@ -227,7 +231,7 @@ class capping_attempt {
     delete_face(stop_face);
   }
 
-  bool search(cap_region const& region, FACE* stop_face, ENTITY_LIST& bounding) const {
+  bool search(cap_region const& region, FACE* stop_face, ENTITY_LIST& bounding) {
     FACE* start_face = stop_face;
     if (!stop_ && !lies_on_its_edge(from_)) start_face = from_partner_->face();
     FACE* const support = from_.coedge() ? from_.coedge()->face() : from_.face();
@@ -236,10 +240,11 @@ class capping_attempt {
     cap_info_ptr const info =
         make_handle<cap_info>(blank_, &open_faces, nullptr, along_, convex_, region, stop_ ? stop_face : target_face());
     info->ends_at_plane_stop = stop_ && stop_->stop_kind() == bl_stop_at_angle;
-    bl_cap_scorer scorer(coedge_, nullptr, true, reach_ == cap_reach::other_cap);
+    bl_cap_scorer scorer(coedge_, nullptr, true, reach_ == cap_reach::other_cap, reach_ != cap_reach::other_support);
     bool cut_off = false;
     cap_open_coedge(coedge_, from_partner_, nullptr, info.get(), &scorer, bounding, cut_off, start_face,
                     start_face ? support : nullptr);
+    has_stopped_one_ = scorer.has_stopped_one();
     return cut_off;
   }
 
@@ -266,6 +271,7 @@ class capping_attempt {
   COEDGE* from_partner_;
   BODY* blank_;
   ATT_BL_SEG const* stop_ = nullptr;
+  bool has_stopped_one_ = false;
 };
 
 bool has_geometry(ATTRIB_FFBLEND* blend, FACE const* face) {
@@ -292,16 +298,54 @@ bool cap_directly(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& cappe
   return !largest_cap_wanted && with(cap_runaway_spring);
 }
 
-bool attempt_cap(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face, cap_reach reach) {
+bool attempt_cap(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face, cap_reach reach,
+                 opt_ref<bool> stopped_one = NULL_REF) {
   if (!find_intercept_att(open->edge())) return false;
   capping_attempt attempt(open, blend, convex, sheet, reach);
-  return attempt.can_start() && attempt.run(capped_face);
+  bool const capped = attempt.can_start() && attempt.run(capped_face);
+  if (attempt.has_stopped_one()) stopped_one.set(true);
+  return capped;
 }
 
+// Which ends of the open edges round a face a cap has been sought from.
+class attempts_made {
+ public:
+  explicit attempts_made(FACE const* face) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      if (ATTRIB_INTERCEPT* const attrib = find_intercept_att(coedge->edge()))
+        made_.push_back({attrib, attrib->start_attempted(), attrib->end_attempted()});
+    }
+  }
+  void restore() const {
+    for (auto const& [attrib, from_start, from_end] : made_) {
+      attrib->set_start_attempted(from_start);
+      attrib->set_end_attempted(from_end);
+    }
+  }
+
+ private:
+  struct attempts {
+    ATTRIB_INTERCEPT* attrib;
+    bool from_start, from_end;
+  };
+  std::vector<attempts> made_;
+};
+
 void cap_from_either_end(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
-  bool const convex = blend->convex();
-  if (cap_this_coedge(open, blend, convex, sheet, capped_face)) return;
-  if (cap_this_coedge(open, blend, convex, sheet, capped_face)) return;
+  bool stopped_one = false;
+  auto const seek = [&](cap_reach reach) {
+    return attempt_cap(open, blend, blend->convex(), sheet, capped_face, reach, stopped_one) ||
+           attempt_cap(open, blend, blend->convex(), sheet, capped_face, reach, stopped_one);
+  };
+  // A notch in the wall at one end has faces that would cut off all of a fillet, if it was only capped from there.
+  bool may_run_on = blend->convex() || !caps_keep_to_their_end();
+  if (!may_run_on) {
+    attempts_made const before(open->face());
+    if (seek(cap_reach::other_support)) return;
+    may_run_on = stopped_one;
+    if (may_run_on) before.restore();
+  }
+  if (may_run_on && seek(cap_reach::other_end)) return;
   if (ATTRIB_INTERCEPT* attrib = find_intercept_att(open->edge())) attrib->set_capping_failed();
 }
 
@@ -478,7 +522,7 @@ COEDGE* find_open_coedge(ATTRIB_BLEND const* blend, BODY* sheet, bool failed_too
 }
 
 bool cap_this_coedge(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face) {
-  return attempt_cap(open, blend, convex, sheet, capped_face, cap_reach::other_support);
+  return attempt_cap(open, blend, convex, sheet, capped_face, cap_reach::other_end);
 }
 
 void show_capping_state(RenderingObject* drawing, COEDGE* open, BODY* sheet) {
