@@ -237,7 +237,12 @@ bool is_past_mitre(COEDGE const* own, QELposition const& from, QELposition const
                                 is_nearer(next, from) && is_nearer(next, to);
                        });
   EDGE* const far = is_past ? far_edge_beside(own, 0.5) : nullptr;
-  return far && bl_edge_mid_smooth(far);
+  if (!far || !bl_edge_mid_smooth(far)) return false;
+  // An older round bends away from the ball, and carries none.
+  FACE const* const beyond = face_across(far->coedge(own->face()));
+  if (!beyond) return false;
+  double const bend = outward_surface(beyond)->point_cross(edge_mid_pos(far), edge_mid_dir(far));
+  return (blend_edge_convexity(own->edge()) == convex_edge_class ? bend : -bend) < -QELresmch;
 }
 
 bool ends_face_all_along(EDGE const* far, COEDGE const* coedge) {
