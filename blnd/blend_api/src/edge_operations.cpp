@@ -76,6 +76,7 @@ class awaited_network {
   }
 
   void begin() { is_begun_ = true; }
+  bool is_begun() const { return is_begun_; }
   bool is_used_up() const { return !is_begun_ && pieces_->list().empty(); }
 
   // Those that the last fix, of blends of that convexity, has left in place of some of these. They belong to the
@@ -257,7 +258,7 @@ class blend_request {
     }
     auto const network =
         std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
-    if (network == networks_.end()) return graph;
+    if (network == networks_.end() || (graph.empty() && network->is_begun())) return graph;
     notes.has_broken_a_network = network->is_broken();
     if (notes.has_broken_a_network) bl_sys_error(BL_BLEND_TOO_BIG, start);
     network->begin();
