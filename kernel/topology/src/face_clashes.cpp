@@ -453,6 +453,16 @@ bool share_an_edge(face_record const& first, face_record const& second) {
   });
 }
 
+bool has_curved_face(face_record const& first, face_record const& second) {
+  return !SUR_is_plane(first.shape()) || !SUR_is_plane(second.shape());
+}
+
+// As chamfers are. A face with tangent neighbours is led away from its corners by those.
+bool is_all_sharp(face_record const& record) {
+  return std::ranges::none_of(edges_of(record.face),
+                              [](EDGE const* edge) { return is_tangent_cvty(edge->get_convexity()); });
+}
+
 bool turns_at_end(COEDGE const* coedge) {
   constexpr double clear_turn = 0.1;
   return !parallel(coedge_end_dir(coedge), coedge_start_dir(coedge->next()), clear_turn);
@@ -517,7 +527,9 @@ found_point where_neighbours_clash(face_record const& first, face_record const& 
     return is_creased_patch(record) || is_pinched_patch(record) || is_tapered_patch(record);
   };
   bool const has_spline = first.shape().parametric() || second.shape().parametric();
-  bool const hardly_held = has_spline && !share_an_edge(first, second);
+  bool const may_bend_back =
+      has_spline || (has_curved_face(first, second) && is_all_sharp(first) && is_all_sharp(second));
+  bool const hardly_held = may_bend_back && !share_an_edge(first, second);
   if (hardly_held && are_parted_at_corner(first.face, second.face)) return std::nullopt;
   if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) || may_meet_again(first, second) ||
       hardly_held || on_one_surface(first.shape(), second.shape())) {
