@@ -788,6 +788,13 @@ inline bool wings_are_searched_along_the_spring() { return version_at_least(14, 
 // Where closed edges touch, their springs cross only if they do so on the edges. Before, anywhere on the curves.
 inline bool springs_cross_on_the_edges_themselves() { return version_at_least(10, 0, 0); }
 
+// That may be on either of the two. Before, only on the one that comes first round the face.
+inline bool springs_may_cross_beside_either_edge() { return version_at_least(17, 0, 0); }
+
+// The section of a chamfer that goes round an arc is sought at its place. Before, the angle on the arc was taken for
+// the length along the chain.
+inline bool sections_on_arcs_go_by_place() { return version_at_least(17, 0, 0); }
+
 // How the end of a finished blend lies on the body is read from its contacts, where these are still there.
 inline bool ends_are_read_from_their_contacts() { return version_at_least(14, 0, 0); }
 

@@ -8,6 +8,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
@@ -104,7 +105,8 @@ std::unique_ptr<curve> leaving_blend::plane_cross_curve(ffblend_geom* geom, QELp
                                                         QELunit_vector const& normal, QELposition const& own,
                                                         QELposition const& far) const {
   std::unique_ptr<curve> result;
-  if (variable()) {
+  bool const goes_by_angle = sections_on_arcs_go_by_place() && CUR_is_ellipse(*geom->spine.cur());
+  if (variable() && !goes_by_angle) {
     // Its sections go by the spine's parameter, and need not be square to the spine.
     result = static_cast<ATTRIB_VAR_BLEND*>(face_face_)->find_ffblend_cross_curve(geom->spine.cur()->param(centre));
   } else {
