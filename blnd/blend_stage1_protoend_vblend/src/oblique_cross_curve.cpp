@@ -66,6 +66,9 @@ std::unique_ptr<segend> section_at_vertex(leaving_blend const& blend, ffblend_ge
   COEDGE* const coedge = blend.coedge();
   spine_station const spine = station_nearest(*geom->spine.cur(), coedge->start()->position());
   if (!both_beyond_the_edge(coedge, *geom->spine.cur(), spine.t, own, far)) return nullptr;
+  // A chamfer that goes round an arc may end where its own section passes both crossings, and leave a plane corner.
+  bool const rounds_an_arc = sections_on_arcs_go_by_place() && blend.variable() && CUR_is_ellipse(*geom->spine.cur());
+  if (rounds_an_arc && same_point(get_other_spring_pt_info(own, coedge).point, far)) return nullptr;
 
   auto const corner = [&](bool on_own) {
     return blend.goes_by_parameter(*geom)
