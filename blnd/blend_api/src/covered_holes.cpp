@@ -559,7 +559,7 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         std::ranges::for_each(open_holes_under(marked, extent), fill_and_note);
         for (joined_mouth& each : joined) {
           if (each.loop->is_lost()) {
-            if (!each.leads_out) mouths.add(std::move(each.other_face));
+            mouths.add(std::move(each.other_face));
             continue;
           }
           std::optional<hole> const slot =
