@@ -100,7 +100,8 @@ bool is_unfinished(BODY const* sheet, bool solid_blank) {
   });
 }
 
-// The coedge of the blank across which a spring leaves its face at an end of this edge of the sheet.
+// The coedge of the blank across which a spring leaves its face at an end of this edge of the sheet. Contacts of
+// earlier runs may still name coedges that other blends have taken away since.
 COEDGE* coedge_run_out_at(ATTRIB_FFBLEND const* blend, EDGE const* open_end) {
   for (support_entity_stack const* node = blend->support_stack(); node; node = node->next()) {
     for (support_entity const* support = node->supports(); support; support = support->next()) {
@@ -110,7 +111,8 @@ COEDGE* coedge_run_out_at(ATTRIB_FFBLEND const* blend, EDGE const* open_end) {
         bool const crosses = (crossing.before == cont_in && crossing.after == cont_out) ||
                              (crossing.before == cont_out && crossing.after == cont_in);
         bool const here = crossing.int_point == open_end->start_pos() || crossing.int_point == open_end->end_pos();
-        if (crosses && here && crossing.entering && crossing.entering == crossing.leaving) return crossing.entering;
+        COEDGE* const crossed = crossing.entering;
+        if (crosses && here && crossed && crossed == crossing.leaving && !crossed->is_lost()) return crossed;
       }
     }
   }
