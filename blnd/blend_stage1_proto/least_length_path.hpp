@@ -40,9 +40,10 @@ class heuristic_searcher {
 
 enum endcap_verdict { endcap_undecided = -1, endcap_no = 0, endcap_yes = 1 };
 
-// Whether a walk of a few edges, which leaves `start` on that side, comes to the candidate before the rival, if any.
+// Whether a walk of a few edges, which leaves `start` on that side, comes to the candidate before the rival. It does
+// not go along the edges of `closed` to get past them.
 endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival,
-                            contact_side side);
+                            contact_side side, blend_seq const* closed = nullptr);
 
 // For a side cap that is really an end cap, the contact on the other support at which that arrives; otherwise null. The
 // search goes along the coedge if it sets out from a leaving side, and else against it.

@@ -845,7 +845,7 @@ inline bool ends_at_two_faces_are_prepared() { return version_between({11, 0, 0}
 // The search along a blend for end caps stops where one of the springs has no further contact.
 inline bool end_caps_need_both_contacts() { return version_at_least(12, 0, 5); }
 
-// Where a spring leaves its face, it is not taken to come back across the edge that is being blended.
+// Where a spring leaves its face, it is not taken to come back beyond the edges that are being blended, or across them.
 inline bool springs_do_not_return_across_their_own_edge() { return version_at_least(17, 0, 0); }
 
 // Side caps that run to a point are cut back.

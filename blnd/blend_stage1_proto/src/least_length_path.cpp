@@ -30,12 +30,17 @@ struct walk_point {
 };
 
 struct cap_solver : heuristic_searcher {
-  cap_solver(contact_side from, walk_point const& first, walk_point const& second) : side(from), goals{first, second} {}
+  cap_solver(contact_side from, walk_point const& first, walk_point const& second, blend_seq const* closed_edges)
+      : side(from), goals{first, second}, closed(closed_edges) {}
 
   contact_side side;
   std::array<walk_point, 2> goals;
+  blend_seq const* closed;  // May be null.
 
   bool ascends(COEDGE const* coedge) const { return follows_loop(side) == (coedge->sense() == FORWARD); }
+  bool is_open(COEDGE const* coedge) const {
+    return !closed || coedge == goals[0].coedge || !closed->find_edge(coedge->edge());
+  }
   COEDGE const* onward(COEDGE const* coedge) const { return follows_loop(side) ? coedge->next() : coedge->previous(); }
 };
 
@@ -64,9 +69,11 @@ class cap_solver_state final : public h_s_state {
     COEDGE const* const first = solver.onward(point_.coedge);
     for (COEDGE const* coedge = first; coedge && coedge != point_.coedge->partner();) {
       EDGE const* edge = coedge->edge();
-      step_to(solver.ascends(coedge) ? walk_point{coedge, edge->start_param(), edge->start_pos()}
-                                     : walk_point{coedge, edge->end_param(), edge->end_pos()},
-              solver);
+      if (solver.is_open(coedge)) {
+        step_to(solver.ascends(coedge) ? walk_point{coedge, edge->start_param(), edge->start_pos()}
+                                       : walk_point{coedge, edge->end_param(), edge->end_pos()},
+                solver);
+      }
       coedge = coedge->partner() ? solver.onward(coedge->partner()) : nullptr;
       if (coedge == first) break;
     }
@@ -103,11 +110,6 @@ blend_int* nearest_arrival(FACE const* face, blend_int const* from, contact_side
   return nearest;
 }
 
-bool lies_on(blend_seq const* sequence, blend_int const* contact, contact_side side) {
-  COEDGE const* coedge = sequence ? contact->capping_coed(opposite(side)) : nullptr;
-  return coedge && sequence->find_edge(coedge->edge());
-}
-
 }  // namespace
 
 void heuristic_searcher::search() {
@@ -124,10 +126,9 @@ void heuristic_searcher::search() {
 }
 
 endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival,
-                            contact_side side) {
+                            contact_side side, blend_seq const* closed) {
   walk_point const origin = walk_point::at(start, side);
-  cap_solver solver(side, walk_point::at(candidate, opposite(side)),
-                    rival ? walk_point::at(rival, opposite(side)) : walk_point{});
+  cap_solver solver(side, walk_point::at(candidate, opposite(side)), walk_point::at(rival, opposite(side)), closed);
   if (!origin.coedge || !solver.goals[0].coedge) return endcap_no;
   solver.add_state(std::make_unique<cap_solver_state>(origin, 0.0, step_budget));
   solver.search();
@@ -146,9 +147,9 @@ blend_int* try_for_endcap(COEDGE const* coedge, contact_side side, blend_seq con
 
   blend_int* candidate = nearest_arrival(coedge->face(), near, side);
   if (!candidate) return nullptr;
-  // The far contact of a closed spring may lie on the blended edge, behind the start. The walk has no business there.
-  bool const returns = !springs_do_not_return_across_their_own_edge() || !lies_on(sequence, far, side);
-  return is_an_endcap(near, candidate, returns ? far : nullptr, side) == endcap_yes ? candidate : nullptr;
+  // The path of a ball that goes all the way round a hole also meets the body behind the blended edges.
+  blend_seq const* const closed = springs_do_not_return_across_their_own_edge() ? sequence : nullptr;
+  return is_an_endcap(near, candidate, far, side, closed) == endcap_yes ? candidate : nullptr;
 }
 
 }  // namespace qel
