@@ -173,8 +173,15 @@ bool prepare_tolerant_joint(COEDGE* joining, COEDGE* staying) {
   return true;
 }
 
+// Such an edge runs round the wrong side of the ball, and is left to be refused.
+bool is_lost_in_its_tolerance(EDGE const* edge, double tolerance) {
+  return distance(edge->start_pos(), edge->mid_pos()) < 2.0 * tolerance;
+}
+
 void finish_tolerant_joint(EDGE* edge) {
-  if (compute_edge_error(edge) > QELresabs || calculate_vertex_tolerance(edge->start()) > QELresabs ||
+  double const error = compute_edge_error(edge);
+  if (error > QELresabs && is_lost_in_its_tolerance(edge, error)) return;
+  if (error > QELresabs || calculate_vertex_tolerance(edge->start()) > QELresabs ||
       calculate_vertex_tolerance(edge->end()) > QELresabs) {
     update_edge_tolerance(replace_edge_with_tedge(edge));
   } else if (!is_TEDGE(edge)) {
