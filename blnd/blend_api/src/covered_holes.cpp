@@ -83,7 +83,8 @@ mouth_test covered_by(ENTITY_LIST const& blended, covered_mouths extent) {
   return [edges = edges_in(blended), reach = farthest_reach(blended), extent](split_mouth const& mouth) {
     std::vector<COEDGE*> rims = mouth.part;
     if (!mouth.leads_out) rims.insert(rims.end(), mouth.other_part.begin(), mouth.other_part.end());
-    return is_covered_mouth(rims, edges, reach, extent);
+    bool const as_notch = mouth.leads_out && extent == covered_mouths::partly_but_for_slots;
+    return is_covered_mouth(rims, edges, reach, as_notch ? covered_mouths::wholly : extent);
   };
 }
 
@@ -536,6 +537,13 @@ bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent) {
   auto const is_concave = [](EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; };
   return std::ranges::all_of(edges_in(blended), is_concave) &&
          (!open_holes_under(blended, extent).empty() || have_split_mouths(blended, covered_by(blended, extent)));
+}
+
+bool cover_slots_partly(ENTITY_LIST const& blended) {
+  mouth_test const is_touched = covered_by(blended, covered_mouths::partly),
+                   is_covered = covered_by(blended, covered_mouths::wholly);
+  return have_split_mouths(
+      blended, [&](split_mouth const& mouth) { return mouth.leads_out && is_touched(mouth) && !is_covered(mouth); });
 }
 
 void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths extent,

@@ -11,8 +11,10 @@ namespace qel {
 class BODY;
 class ENTITY_LIST;
 
-enum class covered_mouths { wholly, partly };
+enum class covered_mouths { wholly, partly, partly_but_for_slots };
 bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent);
+// Whether any leads out at the side of the body, and may also be left to the blends as a notch.
+bool cover_slots_partly(ENTITY_LIST const& blended);
 void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths extent,
                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 

@@ -895,7 +895,9 @@ class marked_blends {
   bool come_over_holes() const { return cover_holes(mouths_to_fill()); }
   run_record run_over_holes() {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
-    run_record const made = run_over_holes_covered(mouths_to_fill());
+    run_record made = run_over_holes_covered(mouths_to_fill());
+    if (!made.result.ok() && holes_stay_open_below_blends() && cover_slots_partly(entities_))
+      made = run_over_holes_covered(covered_mouths::partly_but_for_slots);
     if (!made.result.ok()) retry_allowance::give_back_since(before);
     return made;
   }
