@@ -890,17 +890,22 @@ class marked_blends {
   }
   run_record run_over_filled_holes() { return run_over_holes_covered(covered_mouths::wholly); }
   static covered_mouths mouths_to_fill() {
-    return holes_stay_open_below_blends() ? covered_mouths::partly : covered_mouths::wholly;
+    return holes_stay_open_below_blends() ? covered_mouths::partly_but_for_slots : covered_mouths::wholly;
   }
   bool come_over_holes() const { return cover_holes(mouths_to_fill()); }
   run_record run_over_holes() {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
-    run_record made = run_over_holes_covered(mouths_to_fill());
-    if (!made.result.ok() && holes_stay_open_below_blends() && cover_slots_partly(entities_))
-      made = run_over_holes_covered(covered_mouths::partly_but_for_slots);
+    run_record const made = run_over_holes_covered(mouths_to_fill());
     if (!made.result.ok()) retry_allowance::give_back_since(before);
     return made;
   }
+
+  // Mostly the blends run out on a slot that they cover in part.
+  bool come_over_slots() const {
+    return may_reshape_ && holes_stay_open_below_blends() && cover_slots_partly(entities_) &&
+           cover_holes(covered_mouths::partly);
+  }
+  run_record run_over_slots() { return run_over_holes_covered(covered_mouths::partly); }
 
   // Otherwise the later blend would rest on the rim of the hole, or find no way past that.
   bool part_in_holes() const { return may_reshape_ && is_solid_body(body_) && corners_lie_in_holes(entities_); }
@@ -1259,6 +1264,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past the ends of floors", &marked_blends::come_to_ends_of_floors, &marked_blends::run_past_ends_of_floors},
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
     {"up to the ends of fillets", &marked_blends::have_rolled_on_past_fillets, &marked_blends::run_up_to_fillets_only},
+    {"over slots", &marked_blends::come_over_slots, &marked_blends::run_over_slots},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };
