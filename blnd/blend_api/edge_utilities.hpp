@@ -17,9 +17,10 @@ class VERTEX;
 // Whether listed blends of different convexity meet at a vertex that no vertex blend will close. Lists such vertices.
 bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices = NULL_REF);
 
-// Whether all edges there are tangent to each other, as where the rim of a flat passes the foot of a hub. Only the
-// patch of all their blends gives such a place one shape at every size.
-bool edges_only_touch_at(VERTEX const* vertex);
+// Whether all edges there are tangent to each other, as where the rim of a flat passes the foot of a hub, and the
+// blends have no room beside each other. Then only the patch of all would give the place the shape that it has at
+// smaller sizes.
+bool outgrow_touching_edges(VERTEX const* vertex, ENTITY_LIST const& blended);
 
 // Whether the blends of the edges are of one kind and as wide as each other.
 bool have_one_size(ENTITY_LIST const& ents);

@@ -1,5 +1,10 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
@@ -13,6 +18,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -20,6 +26,7 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -51,7 +58,7 @@ bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
     mixed |= kind != other_edge_class && kind != reference;
   }
   if (!mixed || (chamfers > 0 && rounds > 0)) return false;
-  if (rounds == edges.size()) return all_corners_parted::any() && !edges_only_touch_at(vertex);
+  if (rounds == edges.size()) return all_corners_parted::any() && !outgrow_touching_edges(vertex, listed);
   return chamfers < edges.size() || !any_valence || !find<ATTRIB_BLEND>(vertex);
 }
 
@@ -66,13 +73,47 @@ std::vector<VERTEX*> shared_vertices(ENTITY_LIST const& ents) {
   return shared.array<VERTEX>();
 }
 
+// None unless they run side by side on one face, as the foot of a hub and the rim of its disc do.
+std::optional<double> land_between(EDGE const* one, EDGE const* other) {
+  bool const share_a_face = std::ranges::any_of(faces_of(one), [&](FACE* face) { return other->coedge(face); });
+  if (!share_a_face) return std::nullopt;
+  if (is_linear_edge(one) && is_linear_edge(other)) {
+    QELvector const across = closest_point_on_edge(other, one->mid_pos()).position - one->mid_pos();
+    bool const are_side_by_side = biparallel(edge_mid_dir(one), edge_mid_dir(other), QELresnor) &&
+                                  perpendicular(across, edge_mid_dir(one), QELresnor);
+    return are_side_by_side ? std::optional(across.len()) : std::nullopt;
+  }
+  if (!is_elliptical_edge(one) || !is_elliptical_edge(other)) return std::nullopt;
+  auto const &inner = as<ellipse>(one->geometry()->equation()), &outer = as<ellipse>(other->geometry()->equation());
+  return inner.circular() && outer.circular() && same_point(inner.centre, outer.centre)
+             ? std::optional(std::fabs(inner.major_axis_length() - outer.major_axis_length()))
+             : std::nullopt;
+}
+
+bool use_up_a_land(ENTITY_LIST const& blended) {
+  std::vector<EDGE const*> edges;
+  for (ENTITY const* entity : blended) {
+    if (is_EDGE(entity)) edges.push_back(static_cast<EDGE const*>(entity));
+  }
+  return std::ranges::any_of(edges, [&](EDGE const* one) {
+    return std::ranges::any_of(edges, [&](EDGE const* other) {
+      std::optional<double> const land = one < other ? land_between(one, other) : std::nullopt;
+      return land && *land > QELresabs && *land < reach_of_blend(one) + reach_of_blend(other) - QELresabs;
+    });
+  });
+}
+
 }  // namespace
 
-bool edges_only_touch_at(VERTEX const* vertex) {
+bool outgrow_touching_edges(VERTEX const* vertex, ENTITY_LIST const& blended) {
   std::vector<EDGE*> const edges = edges_around(vertex);
-  return edges.size() > 2 && std::ranges::all_of(edges, [&](EDGE const* edge) {
-           return biparallel(edge_dir_at(edge, vertex), edge_dir_at(edges.front(), vertex), res_near_tangent.value());
-         });
+  return edges.size() > 2 &&
+         std::ranges::all_of(edges,
+                             [&](EDGE const* edge) {
+                               return biparallel(edge_dir_at(edge, vertex), edge_dir_at(edges.front(), vertex),
+                                                 res_near_tangent.value());
+                             }) &&
+         use_up_a_land(blended);
 }
 
 bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices) {

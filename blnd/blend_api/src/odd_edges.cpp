@@ -103,7 +103,7 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
     std::vector<EDGE*> const around = edges_around(vertex);
     rounded_corner corner{vertex, {}};
     std::ranges::copy_if(around, std::back_inserter(corner.edges), [&](EDGE* edge) { return blended.contains(edge); });
-    if (corner.edges.size() > 2 && (around.size() != 3 || edges_only_touch_at(vertex))) return {};
+    if (corner.edges.size() > 2 && (around.size() != 3 || outgrow_touching_edges(vertex, blended))) return {};
     if (EDGE* const odd = corner.has_patch() ? odd_edge_of(around) : nullptr) {
       first.add(odd);
       if (is_convex(odd)) corners_of_pads.add(odd);
