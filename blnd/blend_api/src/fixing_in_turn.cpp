@@ -21,10 +21,10 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/ways.hpp"
+#include "blnd/blend_stage1_geom_var/sequence_preprocessing.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
@@ -443,11 +443,6 @@ bool reach_each_other(EDGE const* first, EDGE const* second) {
   return distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second);
 }
 
-bool shares_its_law(ENTITY const* entity) {
-  ATTRIB_VAR_BLEND const* const blend = find<ATTRIB_VAR_BLEND>(entity);
-  return blend && blend->edge_seq_start() != blend->edge_seq_end();
-}
-
 // Whether neither of two equal blends can be made beside the other. A chamfer can be on what another has left of its
 // face, unless that ends just there.
 bool leave_no_room(EDGE const* first, EDGE const* second) {
@@ -677,7 +672,18 @@ bool cross_mixed_networks(ENTITY_LIST const& entities) {
          });
 }
 
+// Otherwise a network that is made on a body of its own would get all the radii of its chain.
+void divide_chains(ENTITY_LIST const& entities) {
+  if (!stopped_rounds_keep_their_law()) return;
+  for (ENTITY* entity : entities) {
+    ENTITY_LIST network;
+    find_network(entity, network, entities);
+    give_share_of_chain(network);
+  }
+}
+
 void fix_in_ridges(failed_request const& request) {
+  divide_chains(request.entities);
   ENTITY_LIST const convex = of_convex_networks(request.entities);
   std::vector<std::pair<awaited_entity, resting_places>> others;
   for (ENTITY* entity : without(request.entities, convex)) others.emplace_back(entity, entity);
@@ -727,6 +733,7 @@ bool fillets_reach_rounds(ENTITY_LIST const& with_fillets, ENTITY_LIST const& co
 
 // A network of both convexities has to be made in one body, which the convex blends of the others then cut.
 void fix_in_ridges_across(failed_request const& request) {
+  divide_chains(request.entities);
   ENTITY_LIST const convex = of_convex_networks(request.entities), others = without(request.entities, convex);
   std::vector<QELposition> filled = middles_of_concave_edges(others);
   auto const is_open = [&](QELposition const& middle) { return point_in_body(middle, request.body) != point_inside; };
@@ -788,11 +795,9 @@ class networks_in_turn {
     return networks_in_turn(apart).run_by_networks();
   }
 
-  // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place. Each edge
-  // would get all the radii of its chain where it is made on a body of its own.
+  // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place.
   bool may_cross() const {
-    return std::ranges::none_of(request_.entities, find<ATTRIB_CONC_BLEND>) && is_solid_body(request_.body) &&
-           !(stopped_rounds_keep_their_law() && std::ranges::any_of(request_.entities, shares_its_law));
+    return std::ranges::none_of(request_.entities, find<ATTRIB_CONC_BLEND>) && is_solid_body(request_.body);
   }
   bool may_cross_apart() const { return may_cross() && !cross_mixed_networks(request_.entities); }
   run_record run_in_ridges() {

@@ -400,7 +400,30 @@ std::vector<variable_run> runs_of(std::vector<blend_edge*> const& edges, bool ri
   return runs;
 }
 
+// Also gives the rest of the chain curves of its own.
+void take_out_of_chain(chain_blends const& part, chain_blends const& chain) {
+  ENTITY_LIST edges;
+  for (ATTRIB_VAR_BLEND const* blend : part) edges.add(blend->blended_edge());
+  edge_chain_curve const own = smooth_edges_to_curve(edges);
+  geometry_use<CURVE> const holding(own.geometry);
+  if (!own.geometry || !own.all_chained) return;
+  QELinterval const whole = range_on_curve(chain);
+  release_rest(part, chain, whole);
+  move_part(part, whole, own.first, own.last, own.geometry);
+}
+
 }  // namespace
+
+void give_share_of_chain(ENTITY_LIST const& network) {
+  for (ENTITY const* entity : network) {
+    ATTRIB_VAR_BLEND* const blend = find_var_ffblend_attrib(entity);
+    if (!blend || blend->edge_seq_start() == blend->edge_seq_end() || !blend->def_curve()) continue;
+    chain_blends const chain = blends_along(blend->def_curve());
+    chain_blends part = chain;
+    std::erase_if(part, [&](ATTRIB_VAR_BLEND const* member) { return !network.contains(member->blended_edge()); });
+    if (part.size() < chain.size()) take_out_of_chain(part, chain);
+  }
+}
 
 void blend_pre_process_seq(blend_seq* seq) {
   QEL_TRACE(nblend_module_header, 20, "\nEnter pre_process_sequence:\n\t");
