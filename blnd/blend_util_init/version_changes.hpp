@@ -531,6 +531,10 @@ inline bool second_radii_move_to_new_curves() { return version_at_least(14, 0, 0
 // these is the first. Before, they could be laid over a part of it, or more than it.
 inline bool laws_are_spread_over_new_curves() { return version_at_least(17, 0, 0); }
 
+// Two different radii along a closed chain are those at its corner, if it has one, whichever edge is listed first.
+// Before, they were those of the first edge.
+inline bool closed_chains_begin_at_corners() { return version_at_least(17, 0, 0); }
+
 // A size that follows a law is refused where a gap parts one of the edges from the rest of their chain. Before, it ran
 // on beyond the size at the end.
 inline bool laws_need_a_whole_chain() { return version_at_least(17, 0, 0); }

@@ -1,12 +1,15 @@
 #include "tvx/tvx_husk_api/varying_rounds.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
 #include "blnd/blend_api/curve_helpers.hpp"
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/deletion.hpp"
@@ -48,13 +51,22 @@ void ease_round(EDGE* edge, double from, double to) {
   check_outcome(api_del_entity(along));
 }
 
+// The radii at the ends of a closed chain can only differ at a corner.
+void begin_at_corner(edge_chain& chain) {
+  auto const leaves_corner = [](edge_chain::link const& link) {
+    return !find_next_smooth_edge(link.edge, /*at_end=*/link.reversed);
+  };
+  std::ranges::rotate(chain.links, std::ranges::find_if(chain.links, leaves_corner));
+}
+
 void ease_rounds(ENTITY_LIST edges, double from, double to) {
   double whole = 0.0;
   for (EDGE const* edge : edges.array<EDGE>()) whole += edge->length();
   if (whole <= QELresmch) return;
   double done = 0.0;
-  edge_chain const chain = sort_edges_with_sense(edges);
+  edge_chain chain = sort_edges_with_sense(edges);
   if (!edges.empty()) bl_sys_error(BL_WRONG_INPUT, edges.first());
+  if (chain.closed && closed_chains_begin_at_corners()) begin_at_corner(chain);
   for (auto const& [edge, reversed] : chain.links) {
     double const before = std::lerp(from, to, done / whole);
     done += edge->length();
