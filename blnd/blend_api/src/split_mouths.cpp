@@ -84,12 +84,14 @@ std::vector<split_mouth> split_mouths_beside(ENTITY_LIST const& blended, mouth_t
       for (COEDGE* piece : coedges_of(face)) {
         std::optional<split_mouth> mouth = mouth_behind(piece);
         if (!mouth || is_known(*mouth)) continue;
-        mouth->leads_out = holes_stay_open_below_blends() && blend_edge_convexity(piece->edge()) == convex_edge_class &&
+        bool const is_at_corner = blend_edge_convexity(piece->edge()) == convex_edge_class;
+        mouth->leads_out = holes_stay_open_below_blends() && is_at_corner &&
                            std::ranges::none_of(edges_of(mouth->other_part.front()->loop()->face()),
                                                 [&](EDGE* edge) { return blended.contains(edge); });
         // A notch of more edges across a corner of the wall is no hole.
         bool const is_simple = mouth->part.size() == 1 && mouth->other_part.size() == 1;
-        if ((is_simple || mouth->leads_out) && test(*mouth)) found.push_back(std::move(*mouth));
+        bool const is_hole = is_simple || mouth->leads_out || (holes_stay_open_below_blends() && !is_at_corner);
+        if (is_hole && test(*mouth)) found.push_back(std::move(*mouth));
       }
     }
   }
