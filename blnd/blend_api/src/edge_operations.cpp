@@ -646,6 +646,7 @@ constexpr way<edge_call> ways_to_round[] = {
      at_any_cost},
 };
 constexpr way<edge_call> ways_to_chamfer[] = {
+    {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
