@@ -147,8 +147,10 @@ blend_int* try_for_endcap(COEDGE const* coedge, contact_side side, blend_seq con
 
   blend_int* candidate = nearest_arrival(coedge->face(), near, side);
   if (!candidate) return nullptr;
-  // The path of a ball that goes all the way round a hole also meets the body behind the blended edges.
-  blend_seq const* const closed = springs_do_not_return_across_their_own_edge() ? sequence : nullptr;
+  // The path of a ball that goes all the way round a hole also meets the body behind the blended edge. Beside a chain
+  // of edges, the spring may well return past another one of them.
+  bool const is_lone_edge = sequence && sequence->first == sequence->last;
+  blend_seq const* const closed = springs_do_not_return_across_their_own_edge() && is_lone_edge ? sequence : nullptr;
   return is_an_endcap(near, candidate, far, side, closed) == endcap_yes ? candidate : nullptr;
 }
 
