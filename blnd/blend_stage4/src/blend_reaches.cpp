@@ -341,14 +341,15 @@ bool is_for_another(std::vector<asked_blend> const& request, asked_blend const& 
   return std::ranges::any_of(request, may_take) && !is_cut_at(asked, place);
 }
 
-// Whether the blend meets another one of the request at that end beyond which the edge lies, and so runs on over
+// Whether the blend goes on into that of a round corner at that end beyond which the edge lies, and so runs on over
 // nothing.
 bool turns_before(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge) {
   double const t = asked.path->equation().foot_param(edge_mid_pos(edge), asked.edge_range.mid_pt());
   auto const away = [&](blend_end end) { return std::abs(asked.end_param(end) - t); };
   APOINT const* const nearer = away(at_start) < away(at_end) ? asked.end_points.start : asked.end_points.end;
   return std::ranges::any_of(request, [&](asked_blend const& other) {
-    return &other != &asked && (other.end_points.start == nearer || other.end_points.end == nearer);
+    return &other != &asked && !is_straight(&other.path->equation()) &&
+           (other.end_points.start == nearer || other.end_points.end == nearer);
   });
 }
 
