@@ -902,8 +902,7 @@ class marked_blends {
 
   // Mostly the blends run out on a slot that they cover in part.
   bool come_over_slots() const {
-    return may_reshape_ && holes_stay_open_below_blends() && cover_slots_partly(entities_) &&
-           cover_holes(covered_mouths::partly);
+    return holes_stay_open_below_blends() && cover_holes(covered_mouths::partly) && cover_slots_partly(entities_);
   }
   run_record run_over_slots() { return run_over_holes_covered(covered_mouths::partly); }
 
