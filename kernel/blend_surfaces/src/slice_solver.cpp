@@ -165,6 +165,7 @@ class slice_solver {
   bool faces_the_edge() const;
   bool is_plausible() const;
   bool goes_on_from(v_bl_contacts const& neighbour, unknowns const& expected) const;
+  bool return_to_centres(v_bl_contacts const& neighbour);
   unknowns start_at_edge();
   void place_feet_at_edge(v_bl_contacts const& neighbour);
   bool is_near(v_bl_contacts const& neighbour) const;
@@ -771,6 +772,21 @@ bool slice_solver::goes_on_from(v_bl_contacts const& neighbour, unknowns const& 
   return (here - there).len() <= share * (there - neighbour.centre().from_origin()).len() + QELresabs;
 }
 
+// A ball in tubes that are less than twice as wide also touches their far sides, and a search may cross over. Where the
+// defining curve runs along the centres, it tells which ball is sought.
+bool slice_solver::return_to_centres(v_bl_contacts const& neighbour) {
+  QELvector const& centre = frame_.edge.c[0];
+  if (kind_ != kind::given_radius || distance(neighbour.centre(), neighbour.reference) > QELresabs) return true;
+  if ((QELvector(x_[0], x_[1], x_[2]) - centre).len_sq() <= QELresabs * QELresabs) return true;
+  unknowns const found = x_;
+  unknowns x{centre.x(), centre.y(), centre.z()};
+  if (jacobian_at(x) <= QELresabs && iterate(x)) {
+    x_ = x;
+    return true;
+  }
+  return std::isfinite(jacobian_at(x_ = found));
+}
+
 // A ball that rests on the defining curve itself has no first direction to go. Across a small ring there may be another
 // that touches both supports, so the nearest one counts.
 bool slice_solver::search_round_edge() {
@@ -822,7 +838,9 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
   if (near) {
     unknowns const expected = x_ = start_near(*neighbour);
     follows_neighbour_ = true;
-    if (iterate(x_) && faces_the_edge() && (goes_on_from(*neighbour, expected) || is_plausible())) return true;
+    if (iterate(x_) && faces_the_edge() && (goes_on_from(*neighbour, expected) || is_plausible()) &&
+        return_to_centres(*neighbour))
+      return true;
     follows_neighbour_ = false;
   }
   if (neighbour && !near) place_feet_at_edge(*neighbour);
