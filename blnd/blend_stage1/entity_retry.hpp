@@ -21,6 +21,9 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
 // Whether a ball that stands in for the blends of these edges has come to rest between three faces, as an older round
 // may be one, and has gone on from there down other walls. One that was told to roll on may do so.
 bool ball_has_turned_off(ENTITY_LIST const& edges, BODY const* sheet);
+// Whether the ball has come round one side of a hole's rim only, since the faces close in on each other on the other
+// side. The sheet then has ends that other faces would have to close. (A fillet may end at the rim of what it lies on.)
+bool leaves_part_of_rim(ENTITY_LIST const& edges, BODY const* sheet);
 
 // Whether the edges form one tangent chain. `narrow` tells that a blend on it has failed for want of room.
 bool single_smooth_edge_sequence(ENTITY_LIST const& ents, bool& closed, bool& all_rollon, bool& narrow);

@@ -80,7 +80,9 @@ class one_sheet {
   run_record run_edge_by_edge() {
     body = blend_stage_one(attributes, pre_process_, &n_failed_);
     bool const balls_stand_in = std::ranges::any_of(attributes, is_ATT_BL_ENT) && std::ranges::none_of(ents_, is_BODY);
-    if (body && n_failed_ == 0 && balls_stand_in && ball_has_turned_off(ents_, body)) n_failed_ = 1;
+    if (body && n_failed_ == 0 &&
+        ((balls_stand_in && ball_has_turned_off(ents_, body)) || leaves_part_of_rim(ents_, body)))
+      n_failed_ = 1;
     if (failure_behind(n_failed_) && failed_retries_report_the_first_failure()) {
       code_ = failure_behind(n_failed_);
       QELresabs = tol_;

@@ -396,6 +396,28 @@ bool ball_has_turned_off(ENTITY_LIST const& edges, BODY const* sheet) {
   return std::ranges::any_of(faces_of(sheet), is_round_a_point) && leaves(edges, sheet);
 }
 
+bool leaves_part_of_rim(ENTITY_LIST const& chain, BODY const* sheet) {
+  constexpr int places = 32;
+  constexpr double widest_gap = 0.25;
+  EDGE const* const rim = chain.count() == 1 ? entity_cast<EDGE>(chain.first()) : nullptr;
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(rim);
+  if (!rim || !rim->closed() || !rim->periodic() || !blend || !blend->convex()) return false;
+  double const turn = rim->param_range().length();
+  std::vector<double> feet;
+  for (COEDGE const* coedge : coedges_of(sheet)) {
+    if (!is_spring(coedge)) continue;
+    EDGE const* const spring = coedge->edge();
+    for (int i = 0; i <= places; ++i) {
+      QELposition const point = edge_param_pos(spring, spring->param_range().interpolate(1.0 * i / places));
+      feet.push_back(closest_point_on_edge(rim, point).param);
+    }
+  }
+  if (feet.empty()) return false;
+  std::ranges::sort(feet);
+  feet.push_back(feet.front() + turn);
+  return std::ranges::adjacent_find(feet, [&](double a, double b) { return b - a > widest_gap * turn; }) != feet.end();
+}
+
 BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* sheet, int& n_failed, bool& used_entent,
                              double tol) {
   std::optional<edge_chain> const chain = chain_for_one_ball(ents, atts, n_failed != 0);
@@ -416,7 +438,7 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
   if (second_sheet && n_failed == 0 &&
       (leaves(chain->entities, second_sheet) || misses_a_turn_of(chain->entities, second_sheet) ||
-       winds_unlike_ring(*chain, second_sheet)))
+       winds_unlike_ring(*chain, second_sheet) || leaves_part_of_rim(chain->entities, second_sheet)))
     n_failed = 1;
   for (ENTITY* instruction : over_ridges) instruction->lose();
   return second_sheet;
