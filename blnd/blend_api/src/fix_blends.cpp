@@ -1003,9 +1003,11 @@ class marked_blends {
         [&] { open_necks_between(body_, entities_, [&] { blend_sequences_apart(body_, entities_, fix_part); }); });
   }
 
+  // Where narrower ones go over into each other, these would leave a gap there.
   bool have_no_common_curve() const {
     return mitres_may_be_ridges() && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
-           qel::have_no_common_curve(entities_);
+           qel::have_no_common_curve(entities_) &&
+           !edges_with_narrow_blends(entities_, [&] { fix_marked(body_, entities_); });
   }
   run_record run_sequences_apart() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };

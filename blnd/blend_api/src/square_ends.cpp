@@ -98,11 +98,21 @@ bool comes_to_a_foot(EDGE* edge, VERTEX* vertex) {
   return std::ranges::any_of(edges_around(vertex), [&](EDGE* next) { return becomes_a_foot(edge, vertex, next); });
 }
 
+// As round the foot of a boss that just touches the edge of the slope on which it stands.
+bool goes_on_in_its_chain(EDGE* edge, VERTEX const* vertex) {
+  edge_tangency_cache arrival;
+  return std::ranges::any_of(edges_around(vertex), [&](EDGE* next) {
+    return next != edge && find_ffblend_attrib(next) && blend_edge_convexity(next) == blend_edge_convexity(edge) &&
+           smooth_blnd_tan_edges(edge, vertex, arrival, next);
+  });
+}
+
 bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
   EDGE* const edge = blend.blended_edge();
   VERTEX* const vertex = end_vertex(edge, end);
-  return is_free_end(blend, end) && (runs_on_between_other_faces(edge, end) ||
-                                     comes_to_a_slight_bend(edge, vertex, end) || comes_to_a_foot(edge, vertex));
+  return is_free_end(blend, end) &&
+         (runs_on_between_other_faces(edge, end) || comes_to_a_slight_bend(edge, vertex, end) ||
+          (comes_to_a_foot(edge, vertex) && !goes_on_in_its_chain(edge, vertex)));
 }
 
 }  // namespace
