@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -62,10 +63,29 @@ bool runs_on_between_other_faces(EDGE* edge, blend_end end) {
   return next && !find_ffblend_attrib(next);
 }
 
+constexpr double slight = 0.0872;  // the sine of 5 degrees
+
+// Whether the wall beyond the wing bends but slightly, towards the blend.
+bool bends_slightly_at(COEDGE* wing, edge_convexity_class inwards, QELunit_vector const& wall_normal) {
+  FACE const* const beyond = face_across(wing);
+  return beyond && is_PLANE(beyond->geometry()) && blend_edge_convexity(wing->edge()) == inwards &&
+         cross(sg_get_face_normal(beyond, wing->start_pos()), wall_normal).len() <= slight;
+}
+
+// Whether an older blend of the edge beyond has been cut off square there.
+bool is_square_end(COEDGE* wing, QELunit_vector const& along) {
+  FACE const* const end = face_across(wing);
+  return end && is_PLANE(end->geometry()) && cross(sg_get_face_normal(end, wing->start_pos()), along).len() <= slight;
+}
+
+bool reaches_past(EDGE* edge, EDGE const* wing) {
+  return farthest_reach(ENTITY_LIST{edge}) >= distance(wing->start_pos(), wing->end_pos()) - QELresabs;
+}
+
 // Whether no other blend meets this one there, and the wall beyond bends but slightly, towards the blend. Carried on
-// under the edge, it would leave a long wedge of that sharp.
-bool comes_to_a_slight_bend_inwards(ATTRIB_FFBLEND const& blend, blend_end end) {
-  constexpr double slight = 0.0872;  // the sine of 5 degrees
+// under the edge, it would leave a long wedge of that sharp. The end of an older blend may serve as a cap up to its own
+// height.
+bool bends_slightly_inwards(ATTRIB_FFBLEND const& blend, blend_end end, bool older_ends_may_serve) {
   EDGE* const edge = blend.blended_edge();
   VERTEX const* const vertex = end_vertex(edge, end);
   if (!is_linear_edge(edge) || !is_free_end(blend, end)) return false;
@@ -76,11 +96,18 @@ bool comes_to_a_slight_bend_inwards(ATTRIB_FFBLEND const& blend, blend_end end) 
   return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
     COEDGE const* const own = side_coedge(edge, side);
     if (!own) return false;
-    COEDGE const* const wing = (end == at_start) == (side == left_side) ? own->previous() : own->next();
-    FACE const* const beyond = face_across(wing);
-    return beyond && is_PLANE(beyond->geometry()) && blend_edge_convexity(wing->edge()) == opposite &&
-           cross(sg_get_face_normal(beyond, vertex->position()), coedge_mid_norm(own)).len() <= slight;
+    auto const next = [&](COEDGE const* c) {
+      return (end == at_start) == (side == left_side) ? c->previous() : c->next();
+    };
+    COEDGE* const wing = next(own);
+    QELunit_vector const normal = coedge_mid_norm(own);
+    return bends_slightly_at(wing, opposite, normal) ||
+           (is_square_end(wing, coedge_mid_dir(own)) && bends_slightly_at(next(wing), opposite, normal) &&
+            (!older_ends_may_serve || reaches_past(edge, wing->edge())));
   });
+}
+bool comes_to_a_slight_bend_inwards(ATTRIB_FFBLEND const& blend, blend_end end) {
+  return bends_slightly_inwards(blend, end, /*older_ends_may_serve=*/true);
 }
 
 // Whether the edge goes on into an unlisted one with a bend so slight that the blend would run on over that as well.
@@ -112,7 +139,8 @@ bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
   VERTEX* const vertex = end_vertex(edge, end);
   return is_free_end(blend, end) &&
          (runs_on_between_other_faces(edge, end) || comes_to_a_slight_bend(edge, vertex, end) ||
-          (comes_to_a_foot(edge, vertex) && !goes_on_in_its_chain(edge, vertex)));
+          (comes_to_a_foot(edge, vertex) && !goes_on_in_its_chain(edge, vertex)) ||
+          bends_slightly_inwards(blend, end, /*older_ends_may_serve=*/false));
 }
 
 }  // namespace
