@@ -840,6 +840,7 @@ class marked_blends {
           lose_attribs<ATTRIB_BLEND>(edge);
           left.remove(edge);
         }
+        mark_blend_vertices(left, left);
         fix_to_the_ends(body_, left, may_reshape_);
       }
     });
@@ -953,13 +954,16 @@ class marked_blends {
     return mitres_may_be_ridges() && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
            meet_in_plain_mitres(entities_);
   }
-  // Those that a patch joins stay together, and are parted from the rest only where two blends cross.
+  // Those that a patch joins stay together, and are parted from the rest only where two blends cross, or have no land
+  // left between them.
   bool may_meet_in_ridges() const {
     bool const cross = tried.told.code() == BOOL_INCONSISTENT_RELATIONS && mitres_may_be_ridges() &&
                        cross_beside_short_edges(entities_);
-    return meet_in_mitres() ||
-           (cross && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
-            meet_in_plain_mitres(entities_, /*or_in_patches=*/true));
+    bool const have_no_land =
+        mitres_may_be_ridges() && (tried.told.code() == BL_BLEND_FACES_INTSECT || tried.told.code() == BL_MITRE_AWRY);
+    return meet_in_mitres() || ((cross || have_no_land) && is_solid_body(body_) &&
+                                std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
+                                meet_in_plain_mitres(entities_, /*or_in_patches=*/true));
   }
   run_record run_mitres_apart() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };

@@ -590,9 +590,10 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   // Where they touch across it, they may find no cap. Those that stay together there may have to be made in parts. And
   // those of an outline may cross on a land that is too narrow for both.
   bool const may_lack_mitres = together.code() == BL_MITRE_AWRY || together.code() == BL_CAP_COMPLEX ||
-                               together.code() == TVX_CAP_COMPLEX || together.code() == BL_BLEND_FACES_INTSECT;
+                               together.code() == TVX_CAP_COMPLEX || together.code() == BL_BLEND_FACES_INTSECT ||
+                               together.code() == BOOL_INCONSISTENT_RELATIONS;
   if (body_for_copies && may_lack_mitres && allowance.left() && is_solid_body(body_for_copies) &&
-      meet_in_plain_mitres(group) &&
+      meet_in_plain_mitres(group, /*or_in_patches=*/true) &&
       record_run([&] { blend_stretches_apart(body_for_copies, group, divide_part); }).result.ok())
     return;
   // They may also have left a wall so low that the ball no longer rests on it where two of these meet, or both balls
@@ -626,7 +627,7 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
 void fix_first_group(ENTITY_LIST const& group, int& stage) {
   auto const fix = [&](ENTITY_LIST const& blended) { fix_blends(blended, stage); };
   if (!crossing_networks_are_made_in_turn()) return fix(group);
-  if (!has_crossing_parts(group)) return fix_with_parts(group, stage);
+  if (!has_crossing_parts(group)) return fix_with_parts(group, stage, entity_cast<BODY>(get_owner(group.first())));
   if (are_made_as_one_below_fillet(group, [&](BODY const*, ENTITY_LIST const& part) { fix(part); })) return;
   check_outcome(fix_parts_in_turn(group, retry_allowance(), fix).result);
 }
