@@ -60,6 +60,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/request_start.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/debug.hpp"
@@ -141,7 +142,9 @@ void fix_with_parted_corners(ENTITY_LIST const& blended, int& stage, retry_allow
 class request_under_way {
  public:
   request_under_way() {
-    if (depth_++ == 0) corners_change.reset();
+    if (depth_++ > 0) return;
+    corners_change.reset();
+    first_serial_of_request = scoped_entity<LOP_PROTECTED_LIST>(new LOP_PROTECTED_LIST)->serial_number();
   }
   request_under_way(request_under_way const&) = delete;
   request_under_way& operator=(request_under_way const&) = delete;

@@ -26,10 +26,12 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/request_start.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -321,6 +323,12 @@ double ball_search::radius_at_exit(blend_side side) const {
   return widest;
 }
 
+// Whether another blend of this request has made the face. On a copy of the body there is no telling.
+bool is_of_this_request(FACE const* face) {
+  BODY const* const body = get_owning_body(face);
+  return body && body->serial_number() < first_serial_of_request && face->serial_number() > first_serial_of_request;
+}
+
 // Past faces that bend too tightly for the ball, such as older rounds, to where it touches again. Only a ball that they
 // would have carried once gets there: any other is held by the edge, however it grows.
 bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
@@ -370,6 +378,13 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
       !can_carry(att_, beyond, own.exit->int_point, radius)) {
     return pass_over(side, beyond, ball) ? roll::settled : roll::not_tried;
   }
+  // A patch between rounds that hold the ball bends less and less away from them. It holds the ball all along.
+  auto const can_carry_at = [&](QELposition const& end) { return can_carry(att_, beyond, end, radius); };
+  if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(att_) && ball.on[side] == own.edge() &&
+      bl_edge_mid_smooth(own.edge()) &&
+      !(can_carry_at(own.edge()->start_pos()) && can_carry_at(own.edge()->end_pos())) &&
+      is_of_this_request(beyond->face()))
+    return roll::not_tried;
   facing_supports const facing{on_other_edge ? nullptr : att_->side_face(opposite(side)), other.edge(),
                                other.circle.get()};
   bool on_edge = false;
