@@ -249,20 +249,26 @@ bool lies_beside_older_blend(VERTEX const* corner) {
 
 // Whether three equal rounds meet there, with no other blend or bend in the way of any. The ball of their patch rolls
 // round the one that differs in convexity. So does that of the others where that one is made first, and leaves the same
-// corner.
+// corner. One of the three may run alongside a blend that this call has made since it asked for them, as the foot of an
+// arm does beside the rim of its hub.
 bool joins_equal_rounds_alone(VERTEX const* corner) {
   std::vector<EDGE*> const around = edges_around(corner);
   ATTRIB_CONST_ROUND const* const first = around.empty() ? nullptr : find<ATTRIB_CONST_ROUND>(around.front());
+  int beside_newer = 0;
   return first && around.size() == 3 && std::ranges::all_of(around, [&](EDGE const* edge) {
            ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+           if (!round || round->radius() != first->radius()) return false;
+           bool runs_alongside = false;
            auto const is_in_the_way = [&](EDGE const* side) {
-             return blend_edge_convexity(side) == smooth_edge_class &&
-                    !plainly_further_apart(edge, side, round->radius());
+             if (blend_edge_convexity(side) != smooth_edge_class || plainly_further_apart(edge, side, round->radius()))
+               return false;
+             if (closest_point_on_edge(side, edge_mid_pos(edge)).distance < 2.0 * round->radius())
+               runs_alongside = true;
+             return side->serial_number() < round->serial_number() || side->serial_number() > first_serial_of_request;
            };
-           return round && round->radius() == first->radius() &&
-                  std::ranges::none_of(faces_of(edge), [&](FACE const* face) {
-                    return std::ranges::any_of(edges_of(face), is_in_the_way);
-                  });
+           bool const is_free = std::ranges::none_of(
+               faces_of(edge), [&](FACE const* face) { return std::ranges::any_of(edges_of(face), is_in_the_way); });
+           return is_free && (!runs_alongside || ++beside_newer == 1);
          });
 }
 
