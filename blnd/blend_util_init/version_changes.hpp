@@ -405,6 +405,10 @@ inline bool flat_variable_blends_are_chamfers() { return version_at_least(14, 0,
 // passes that all along its edge. Before, it was made if it did so at both ends, and was measured otherwise than those.
 inline bool wide_chamfers_pass_the_whole_round() { return version_at_least(17, 0, 0); }
 
+// Where older rounds of one radius meet in a ridge, that may be chamfered as wide as these, or wider. Before, it was
+// refused.
+inline bool ridges_may_be_narrower_than_chamfers() { return version_at_least(17, 0, 0); }
+
 // ---- Curves on surfaces
 
 // A curve across a face allows for the parameters of the surface being of different scales.

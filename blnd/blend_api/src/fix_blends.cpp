@@ -36,6 +36,7 @@
 #include "blnd/blend_api/src/slanting_ends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/tight_corners.hpp"
+#include "blnd/blend_api/src/tight_ridges.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
@@ -560,6 +561,15 @@ class marked_blends {
   }
   run_record run_as_wedge() {
     return attempt([&] { cut_wedge(body_, entities_); });
+  }
+
+  bool have_tight_ridges() const {
+    return may_reshape_ && ridges_may_be_narrower_than_chamfers() && is_solid_body(body_) &&
+           has_tight_ridges(entities_);
+  }
+  run_record run_past_ridges() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { chamfer_tight_ridges(body_, entities_, fix_part); });
   }
 
   bool have_balls_for_sheets() const { return is_solid_body(body_) && are_ridges_round_balls(entities_); }
@@ -1230,6 +1240,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
      at_any_cost},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
+    {"with chamfers in tight ridges", &marked_blends::have_tight_ridges, &marked_blends::run_past_ridges},
     {"past holes, in one piece", &marked_blends::are_parted_by_holes, &marked_blends::run_past_recesses},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
