@@ -10,6 +10,7 @@
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/boolean/known_meetings.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/copy.hpp"
@@ -49,6 +50,7 @@ void combine(BODY* tool, BODY* body, bool convex) {
 }  // namespace
 
 void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, fix_some const& fix) {
+  known_meetings const remembered;
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
   auto* const untouched = static_cast<BODY*>(copies.first());

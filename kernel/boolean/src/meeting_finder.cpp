@@ -9,6 +9,7 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/boolean/face_crossings.hpp"
+#include "kernel/boolean/known_meetings.hpp"
 #include "kernel/boolean/src/contact.hpp"
 #include "kernel/boolean/src/face_relations.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -357,8 +358,8 @@ void meeting_finder::add_face_arcs(face_pair const& pair) {
 
   QELbox const box = enlarge_box(get_face_box(pair.tool), QELresabs) & enlarge_box(get_face_box(pair.blank), QELresabs);
   if (box.empty()) return;
-  surf_surf_list const lines = int_surf_surf(tool, blank, enlarge_box(box, box_margin * box.diagonal() + QELresfit));
-  for (surf_surf_int const& line : records_of(lines)) add_line_arcs(pair, line);
+  auto const lines = meeting_of(tool, blank, enlarge_box(box, box_margin * box.diagonal() + QELresfit));
+  for (surf_surf_int const& line : records_of(lines.get())) add_line_arcs(pair, line);
 }
 
 std::vector<meeting_finder::cut> meeting_finder::cuts_of(face_pair const& pair, surf_surf_int const& line) {

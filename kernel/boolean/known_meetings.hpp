@@ -1,0 +1,22 @@
+// Where surfaces cut each other, remembered for bodies that are combined in turn.
+//
+// Blends that are each made on a copy of one body leave most of its faces as they were, and each two copies are then
+// intersected in full. Wherever older blends lie side by side, marching would find the same curves each time.
+#pragma once
+
+#include "kernel/base/counted_scope.hpp"
+#include "kernel/intersect/surface_surface.hpp"
+
+namespace qel {
+
+// What is found while one lives is remembered until the last of them ends.
+class known_meetings : public counted_scope<known_meetings> {
+ public:
+  known_meetings() = default;
+  ~known_meetings();
+};
+
+// As `int_surf_surf` gives it.
+std::shared_ptr<surf_surf_int const> meeting_of(surface const& first, surface const& second, QELbox const& box);
+
+}  // namespace qel
