@@ -22,6 +22,7 @@
 namespace qel {
 
 class BODY;
+class CURVE;
 class EDGE;
 class ENTITY_LIST;
 struct asked_blend;
@@ -66,13 +67,14 @@ class asked_blends {
 
  private:
   void reject_unless_made() const;
-  std::vector<asked_blend> all_under_way() const;
+  std::vector<asked_blend> all_asked() const;  // also by the requests of which this is a part
 
   static asked_blends* innermost_;
 
   asked_blends* outer_;  // the request of which this is a part
   std::vector<asked_blend> blends_;
-  std::vector<asked_blend> others_;  // that may be made with these: marked beside them before, or carried on
+  std::vector<asked_blend> others_;        // that may be made with these: marked beside them before, or carried on
+  std::vector<CURVE const*> made_before_;  // under the edges of the outer requests that were blended in earlier steps
   std::vector<unlisted_neighbour> neighbours_;
   std::vector<asked_blend> turnings_;  // what the blends would be along the unlisted edges across their ends
   bool reach_is_known_ = true;         // of all blends that are to be made

@@ -494,6 +494,12 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning) :
   }
   for (ENTITY const* entity : entities) beside.remove(entity);
   std::ranges::copy(requests_on(beside), std::back_inserter(others_));
+  for (asked_blends const* request = outer_; request; request = request->outer_) {
+    for (asked_blend const& asked : request->blends_) {
+      if (asked.path->is_lost()) made_before_.push_back(asked.path);
+    }
+  }
+  std::ranges::sort(made_before_);
   innermost_ = this;  // Last, as memory may run out before.
 }
 
@@ -505,7 +511,7 @@ void asked_blends::note_carried(ENTITY_LIST const& edges) {
     request->others_.insert(request->others_.end(), carried.begin(), carried.end());
 }
 
-std::vector<asked_blend> asked_blends::all_under_way() const {
+std::vector<asked_blend> asked_blends::all_asked() const {
   std::vector<asked_blend> all;
   for (asked_blends const* request = this; request; request = request->outer_) {
     all.insert(all.end(), request->blends_.begin(), request->blends_.end());
@@ -538,8 +544,14 @@ void asked_blends::reject_unless_made() const {
   }
   // There may be many others, and they seldom matter.
   if (!reach_is_known_ || !find_change_beyond(blends_, neighbours_, turnings_, changed)) return;
-  if (std::optional<change_beyond> const change = find_change_beyond(all_under_way(), neighbours_, turnings_, changed))
+  std::vector<asked_blend> asked = all_asked();
+  if (std::optional<change_beyond> const change = find_change_beyond(asked, neighbours_, turnings_, changed))
     bl_sys_error(change->message, nullptr, nullptr, change->place);
+  // What was made in an earlier step may reach there, too, but has taken nothing away in this one.
+  if (made_before_.empty()) return;
+  std::erase_if(asked, [&](asked_blend const& blend) { return std::ranges::binary_search(made_before_, blend.path); });
+  if (std::optional<QELposition> const place = place_lost_beyond(asked))
+    bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, *place);
 }
 
 run_record asked_blends::make(api_step step) const {
