@@ -90,6 +90,10 @@ inline bool walls_stay_closed() { return version_at_least(17, 0, 0); }
 // A hole through the body stays open also where a concave blend would cover all its mouths. Before, it could be filled.
 inline bool holes_stay_open_below_blends() { return version_at_least(17, 0, 0); }
 
+// Where a notch, a pin or a hole has taken away the corner of a wall in which two fillets or chamfers would meet, they
+// go on round it. Before, they were refused, or one of them ran on.
+inline bool blends_go_round_corner_features() { return version_at_least(17, 0, 0); }
+
 // Blends that miss a mitre since the ball of one is too big for a face beside it, or since several edges lie between
 // them, are made one after the other, as are rounds that miss it at both ends of one. Before, they were refused.
 inline bool mitres_beside_narrow_faces_may_be_made_in_turn() { return version_at_least(17, 0, 0); }

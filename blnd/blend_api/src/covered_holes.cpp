@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_api/src/split_mouths.hpp"
@@ -17,6 +18,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -221,14 +223,23 @@ BODY* copy_without_marks(BODY* original) {
   return copy;
 }
 
-// A countersunk hole goes on straight from its mouth.
+// A hole whose walls lean apart, such as a countersunk one, goes on straight from its mouth.
 BODY* extension_of_sunk_hole(FACE const* mouth, QELvector const& way) {
-  EDGE const* const rim = mouth->loop()->start()->edge();
-  curve const& path = rim->geometry()->equation();
-  if (edges_of(mouth).size() != 1 || !is_ellipse(&path) || !as<ellipse>(path).circular())
-    bl_sys_error(BL_UNFIN_SHEET, rim);
-  auto const& circle = as<ellipse>(path);
-  return make_cylinder(circle.centre, circle.centre + way, circle.major_axis.len());
+  std::vector<EDGE*> const rims = edges_of(mouth);
+  curve const& path = rims.front()->geometry()->equation();
+  if (rims.size() == 1 && is_ellipse(&path) && as<ellipse>(path).circular()) {
+    auto const& circle = as<ellipse>(path);
+    return make_cylinder(circle.centre, circle.centre + way, circle.major_axis.len());
+  }
+  if (!blends_go_round_corner_features()) bl_sys_error(BL_UNFIN_SHEET, rims.front());
+  std::vector<QELposition> corners;
+  for (COEDGE const* rim : ring_of(mouth->loop()->start())) {
+    bool const turns_back = triple_product(coedge_end_dir(rim), coedge_start_dir(rim->next()), way) < 0.0;
+    if (!is_linear_edge(rim->edge()) || turns_back) bl_sys_error(BL_UNFIN_SHEET, rim->edge());
+    corners.push_back(rim->start()->position());
+    corners.push_back(rim->start()->position() + way);
+  }
+  return make_hull(corners);
 }
 
 // Where holes open: in these planes, and in these curved walls.
@@ -283,25 +294,49 @@ struct face_move {
   QELvector way;
 };
 
+// The way of what lies in two faces that move apart.
+QELvector common_way(face_move const& one, face_move const& other) {
+  QELunit_vector const first = coedge_mid_norm(one.face->loop()->start()),
+                       second = coedge_mid_norm(other.face->loop()->start());
+  double const along = dot(first, second), square = 1.0 - along * along;
+  if (same_vector(one.way, other.way) || square < QELresnor) return one.way;
+  double const by_first = dot(one.way, first), by_second = dot(other.way, second);
+  return ((by_first - along * by_second) / square) * first + ((by_second - along * by_first) / square) * second;
+}
+
 // The edges that end there become longer.
 void draw_out(std::vector<face_move> const& moves) {
   ENTITY_LIST faces, rims, corners;
   for (auto const& [face, way] : moves) {
-    QELtransf const shift = translate_transf(way);
     faces.add(face);
-    std::unique_ptr<surface> const shape = face->geometry()->trans_surface(shift);
+    rims.add(edges_of(face));
+    corners.add(vertices_of(face));
+  }
+  auto const way_of = [&](ENTITY const* part, auto const& parts_of) {
+    face_move const* first = nullptr;
+    for (face_move const& each : moves) {
+      if (std::ranges::count(parts_of(each.face), part) == 0) continue;
+      if (first) return common_way(*first, each);
+      first = &each;
+    }
+    return first->way;
+  };
+  std::vector<QELvector> rim_ways, corner_ways;
+  for (ENTITY const* rim : rims) rim_ways.push_back(way_of(rim, [](FACE* face) { return edges_of(face); }));
+  for (ENTITY const* corner : corners)
+    corner_ways.push_back(way_of(corner, [](FACE* face) { return vertices_of(face); }));
+  for (auto const& [face, way] : moves) {
+    std::unique_ptr<surface> const shape = face->geometry()->trans_surface(translate_transf(way));
     face->set_geometry(make_surface(*shape));
-    for (EDGE* rim : edges_of(face)) {
-      if (rims.contains(rim)) continue;
-      rims.add(rim);
-      rim->set_geometry(make_curve(*rim->geometry()->trans_curve(shift)));
-      for (COEDGE* side : coedges_of(rim)) side->set_geometry(nullptr);
-    }
-    for (VERTEX* corner : vertices_of(face)) {
-      if (corners.contains(corner)) continue;
-      corners.add(corner);
-      corner->set_geometry(new APOINT(corner->position() + way));
-    }
+  }
+  for (std::size_t i = 0; i < rim_ways.size(); ++i) {
+    auto* const rim = static_cast<EDGE*>(rims[static_cast<int>(i)]);
+    rim->set_geometry(make_curve(*rim->geometry()->trans_curve(translate_transf(rim_ways[i]))));
+    for (COEDGE* side : coedges_of(rim)) side->set_geometry(nullptr);
+  }
+  for (std::size_t i = 0; i < corner_ways.size(); ++i) {
+    auto* const corner = static_cast<VERTEX*>(corners[static_cast<int>(i)]);
+    corner->set_geometry(new APOINT(corner->position() + corner_ways[i]));
   }
   for (VERTEX const* corner : corners.array<VERTEX>()) {
     for (EDGE* edge : edges_around(corner)) edge->set_param_range(NULL_REF);
@@ -341,6 +376,19 @@ std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, dou
   return ends;
 }
 
+// A hole ends where it comes out of what has been added. Farther on there may be more, as at the opposite wall.
+void keep_what_touches(BODY* plugs, BODY* drilled) {
+  solid_classifier const within(faces_of(plugs));
+  auto const touches = [&](EDGE const* edge) {
+    return within.classify(edge_start_pos(edge)) != point_outside ||
+           within.classify(edge_mid_pos(edge)) != point_outside;
+  };
+  for (LUMP const* lump : lumps_of(drilled)) {
+    if (std::ranges::any_of(edges_of(lump), touches)) continue;
+    for (FACE* face : faces_of(lump)) kf(face, /*remove_empty_owners=*/true);
+  }
+}
+
 // Uses the plugs up. A hole may run along what has been added, and comes out only at the far end of that.
 void drill_through(BODY* plugs, mouth_surfaces const& mouths, double depth, BODY* added) {
   constexpr int most_doublings = 10;
@@ -349,8 +397,10 @@ void drill_through(BODY* plugs, mouth_surfaces const& mouths, double depth, BODY
   for (int doublings = 0; doublings <= most_doublings; ++doublings, depth *= 2.0) {
     BODY* const longer = copy_without_marks(plugs);
     if (std::ranges::none_of(lengthen(longer, mouths, depth), is_buried)) {
+      check_outcome(api_intersect(copy_without_marks(added), longer));
+      keep_what_touches(plugs, longer);
       delete_body(plugs);
-      return check_outcome(api_subtract(longer, added));
+      return longer->lump() ? check_outcome(api_subtract(longer, added)) : delete_body(longer);
     }
     delete_body(longer);
   }
@@ -579,6 +629,62 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         check_outcome(api_subtract(drilled, plugs));
       },
       [&](BODY* added) { drill_through(plugs, mouths, 2.0 * reach, added); });
+}
+
+namespace {
+
+// A hole in the foot of a corner goes on straight through the blends.
+BODY* extension_of_corner_hole(corner_feature const& feature, double reach) {
+  std::vector<COEDGE*> const& rims = feature.rims.back();
+  surface const& wall = rims.front()->partner()->face()->geometry()->equation();
+  auto const is_round = [&](COEDGE const* rim) {
+    return bl_same_surfs(rim->partner()->face()->geometry()->equation(), wall);
+  };
+  QELunit_vector const out = coedge_mid_norm(rims.front());
+  if (!is_cylinder(&wall) || !std::ranges::all_of(rims, is_round) || !biparallel(as<cone>(wall).base.normal, out))
+    bl_sys_error(BL_UNFIN_SHEET, rims.front()->edge());
+  ellipse const& round = as<cone>(wall).base;
+  QELposition const foot = round.centre + dot(coedge_mid_pos(rims.front()) - round.centre, out) * out;
+  return make_cylinder(foot - reach * out, foot + 2.0 * reach * out, round.major_axis.len());
+}
+
+}  // namespace
+
+void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool passed,
+                                 std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  mouth_surfaces mouths;
+  double const reach = farthest_reach(blended);
+  BODY* const notched = copy_without_marks(body);
+  BODY* plugs = nullptr;
+  std::vector<BODY*> holes;
+  fill_on_reshaped_copy(
+      body, blended, blend,
+      [&](BODY* copy) {
+        ENTITY_LIST marked;
+        for (EDGE* edge : edges_of(copy)) {
+          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+        }
+        for (corner_feature const& feature : corner_features_at(marked, passed)) {
+          if (feature.is_hollow && feature.is_in_foot) {
+            holes.push_back(extension_of_corner_hole(feature, reach));
+            place_like(holes.back(), copy);
+          } else if (feature.is_hollow) {
+            for (auto const* rims : {&feature.rims.front(), &feature.rims.back()})
+              mouths.add(rims->front()->face()->geometry()->equation().copy_surf());
+          }
+          std::optional<hole> const behind = hole_behind(lead_on_to_corner(feature), feature.is_hollow, marked);
+          if (!behind) bl_sys_error(BL_UNFIN_SHEET);
+          fill_hole(*behind);
+        }
+        plugs = copy_without_marks(copy);
+        check_outcome(api_subtract(notched, plugs));
+      },
+      [&](BODY* added) {
+        plugs->lump() && !(mouths.planes.empty() && mouths.curved.empty())
+            ? drill_through(plugs, mouths, 2.0 * reach, added)
+            : delete_body(plugs);
+        for (BODY* each : holes) check_outcome(api_subtract(each, added));
+      });
 }
 
 bool reach_sunk_holes(ENTITY_LIST const& blended) {

@@ -18,6 +18,10 @@ bool cover_slots_partly(ENTITY_LIST const& blended);
 void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths extent,
                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
+// The same for what has taken away an upright corner of the wall, between two of the blends (`corner_features.hpp`).
+void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool passed,
+                                 std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
 // Holes near a corner where a convex blend meets a concave one, such as a bolt hole in a step, near its foot and its
 // front edge. The later blend has to go on over the earlier one there, and finds no way where the hole has taken the
 // place in which they part. So they are made on a copy without the holes, and come out as if those were drilled later.

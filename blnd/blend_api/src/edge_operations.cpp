@@ -7,6 +7,7 @@
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
@@ -209,8 +210,20 @@ class blend_request {
       networks_.emplace_back(graph, notes.edges_may_be_replaced);
       awaited.add(graph);
     }
-    ENTITY_LIST const crossing = crossing_on_lands(awaited);
+    ENTITY_LIST crossing = crossing_on_lands(awaited);
+    crossing.add(joined_by_corner_features(awaited));
     if (!is_tvk_chamfer_graph(crossing)) crossing_->add_ent(crossing);
+  }
+
+  // Networks whose feet would meet in a corner that a pin or hole has taken away.
+  ENTITY_LIST joined_by_corner_features(ENTITY_LIST const& edges) const {
+    ENTITY_LIST joined;
+    if (!blends_go_round_corner_features()) return joined;
+    for (auto const& [one, other] : feet_beside_corner_features(edges)) {
+      ENTITY_LIST const first = graph_of(one), second = graph_of(other);
+      if (!first.contains(other)) joined.add(first), joined.add(second);
+    }
+    return joined;
   }
 
   ENTITY_LIST take_replaced_edges(edge_convexity_class earlier) {

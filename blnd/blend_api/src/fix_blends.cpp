@@ -15,6 +15,7 @@
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/chamfer_wedges.hpp"
 #include "blnd/blend_api/src/closed_gaps.hpp"
+#include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
@@ -393,6 +394,20 @@ class squared_ends {
   squared_ends(squared_ends const&) = delete;
   squared_ends& operator=(squared_ends const&) = delete;
   ~squared_ends() { in_force = outer_; }
+
+  static inline bool in_force = false;
+
+ private:
+  bool outer_;
+};
+
+// While it lives, nothing is left to be taken away at the corners.
+class corners_made_whole {
+ public:
+  corners_made_whole() : outer_(std::exchange(in_force, true)) {}
+  corners_made_whole(corners_made_whole const&) = delete;
+  corners_made_whole& operator=(corners_made_whole const&) = delete;
+  ~corners_made_whole() { in_force = outer_; }
 
   static inline bool in_force = false;
 
@@ -920,6 +935,21 @@ class marked_blends {
     return made;
   }
 
+  // Otherwise the blends of both feet would find no common end, or each another one.
+  bool lie_round_corner_features(bool passed) const {
+    return may_reshape_ && !corners_made_whole::in_force && blends_go_round_corner_features() &&
+           all_are(concave_edge_class) && !corner_features_at(entities_, passed).empty() && is_solid_body(body_);
+  }
+  run_record run_round_corner_features(bool passed) {
+    corners_made_whole const whole;
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { blend_round_corner_features(body_, entities_, passed, fix_part); });
+  }
+  bool pass_corner_features() const { return lie_round_corner_features(/*passed=*/true); }
+  run_record run_past_corner_features() { return run_round_corner_features(/*passed=*/true); }
+  bool come_to_corner_features() const { return lie_round_corner_features(/*passed=*/false); }
+  run_record run_over_corner_features() { return run_round_corner_features(/*passed=*/false); }
+
   // Mostly the blends run out on a slot that they cover in part.
   bool come_over_slots() const {
     return holes_stay_open_below_blends() && cover_holes(covered_mouths::partly) && cover_slots_partly(entities_);
@@ -1235,6 +1265,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
+    {"past features on corners first", &marked_blends::pass_corner_features, &marked_blends::run_past_corner_features},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},
     {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
@@ -1271,6 +1302,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the wall at the end", &marked_blends::may_run_over_a_wall, &marked_blends::run_up_to_walls},
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"over holes", &marked_blends::come_over_holes, &marked_blends::run_over_holes},
+    {"past features on corners", &marked_blends::come_to_corner_features, &marked_blends::run_over_corner_features},
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},
