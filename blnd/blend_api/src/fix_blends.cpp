@@ -1006,11 +1006,9 @@ class marked_blends {
   // Those that a patch joins stay together, and are parted from the rest only where two blends cross, or have no land
   // left between them.
   bool may_meet_in_ridges() const {
-    bool const cross = tried.told.code() == BOOL_INCONSISTENT_RELATIONS && mitres_may_be_ridges() &&
-                       cross_beside_short_edges(entities_);
-    bool const have_no_land =
-        mitres_may_be_ridges() && (tried.told.code() == BL_BLEND_FACES_INTSECT || tried.told.code() == BL_MITRE_AWRY);
-    return meet_in_mitres() || ((cross || have_no_land) && is_solid_body(body_) &&
+    int const code = tried.told.code();
+    bool const cross = code == BL_BLEND_FACES_INTSECT || code == BL_MITRE_AWRY || code == BOOL_INCONSISTENT_RELATIONS;
+    return meet_in_mitres() || (cross && mitres_may_be_ridges() && is_solid_body(body_) &&
                                 std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
                                 meet_in_plain_mitres(entities_, /*or_in_patches=*/true));
   }

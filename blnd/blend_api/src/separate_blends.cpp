@@ -287,10 +287,6 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
   return are_alike && any && stretch_of(blended.first(), blended).iteration_count() < blended.iteration_count();
 }
 
-bool cross_beside_short_edges(ENTITY_LIST const& blended) {
-  return find_crossing(blended, crossing_places::anywhere, [](crossing const&) { return true; }).has_value();
-}
-
 bool can_be_parted_where_they_cross(ENTITY_LIST const& blended) {
   std::vector<edge_end> const ends = ends_that_cross(blended);
   return !ends.empty() && std::ranges::none_of(ends, [](edge_end const& end) {

@@ -16,12 +16,9 @@ class BODY;
 // of them do. Each then goes straight on past the end of the other, and cuts that off. Others may be joined by patches.
 bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches = false);
 
-// Whether two of them run into each other on a face before they come to the edge that lies between them, or on that
-// edge.
-bool cross_beside_short_edges(ENTITY_LIST const& blended);
-
-// Whether some do, of one kind, as where a rim that is blended all round comes back to an older chamfer of an upright
-// edge from both sides. One of the two then ends in the middle of its edge, and the other half is made apart.
+// Whether two of one kind run into each other on a face before they come to the edge that lies between them, or on that
+// edge, as where a rim that is blended all round comes back to an older chamfer of an upright edge from both sides. One
+// of the two then ends in the middle of its edge, and the other half is made apart.
 bool can_be_parted_where_they_cross(ENTITY_LIST const& blended);
 
 // Whether they meet where an upright edge of the other kind parts two arcs, as it does between two discs that overlap.
