@@ -99,6 +99,7 @@ before_and_after fix_others_apart(BODY* body, ENTITY_LIST const& entities, ENTIT
 
 void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
                  fix_all const& fix_others) {
+  known_meetings const remembered;
   auto const [taken, after] = fix_others_apart(body, entities, others, fix, fix_others);
   check_outcome(api_subtract(after, taken));
   if (taken->lump()) check_outcome(api_subtract(taken, body));
@@ -107,6 +108,7 @@ void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& oth
 
 void fix_and_fill(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
                   fix_all const& fix_others) {
+  known_meetings const remembered;
   auto const [before, added] = fix_others_apart(body, entities, others, fix, fix_others);
   check_outcome(api_subtract(before, added));
   if (added->lump()) check_outcome(api_unite(added, body));
@@ -154,6 +156,7 @@ before_and_after blend_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix
 void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                           std::function<void(BODY* copy)> const& reshape,
                           std::function<void(BODY* taken)> const& trim) {
+  known_meetings const remembered;
   auto const [taken, copy] = blend_reshaped_copy(body, blended, fix, reshape);
   check_outcome(api_subtract(copy, taken));
   if (trim) trim(taken);
@@ -163,6 +166,7 @@ void fix_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const&
 void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                            std::function<void(BODY* copy)> const& reshape,
                            std::function<void(BODY* added)> const& trim) {
+  known_meetings const remembered;
   auto const [before, added] = blend_reshaped_copy(body, blended, fix, reshape);
   check_outcome(api_subtract(before, added));
   trim(added);
@@ -172,6 +176,7 @@ void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const
 void change_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                              std::function<void(BODY* copy)> const& reshape,
                              std::function<void(BODY* added)> const& trim) {
+  known_meetings const remembered;
   auto const [before, after] = blend_reshaped_copy(body, blended, fix, reshape);
   ENTITY_LIST both{before, after}, copies;
   copy_entities(both, copies);
