@@ -389,22 +389,54 @@ void keep_what_touches(BODY* plugs, BODY* drilled) {
   }
 }
 
-// Uses the plugs up. A hole may run along what has been added, and comes out only at the far end of that.
-void drill_through(BODY* plugs, mouth_surfaces const& mouths, double depth, BODY* added) {
+std::vector<BODY*> lumps_apart(BODY* body) {
+  std::vector<LUMP*> const lumps = lumps_of(body);
+  std::vector<BODY*> parts{body};
+  for (LUMP* lump : lumps) {
+    lump->set_next(nullptr);
+    if (lump == lumps.front()) continue;
+    parts.push_back(new BODY(lump));
+    place_like(parts.back(), body);
+  }
+  return parts;
+}
+
+// A hole may run along what has been added, and comes out only at the far end of that.
+BODY* drill_for(BODY* plug, mouth_surfaces const& mouths, double depth, BODY* added, solid_classifier const& solid) {
   constexpr int most_doublings = 10;
-  solid_classifier const solid(faces_of(added));
   auto const is_buried = [&](QELposition const& end) { return solid.classify(end) == point_inside; };
   for (int doublings = 0; doublings <= most_doublings; ++doublings, depth *= 2.0) {
-    BODY* const longer = copy_without_marks(plugs);
+    BODY* const longer = copy_without_marks(plug);
     if (std::ranges::none_of(lengthen(longer, mouths, depth), is_buried)) {
       check_outcome(api_intersect(copy_without_marks(added), longer));
-      keep_what_touches(plugs, longer);
-      delete_body(plugs);
-      return longer->lump() ? check_outcome(api_subtract(longer, added)) : delete_body(longer);
+      keep_what_touches(plug, longer);
+      return longer;
     }
     delete_body(longer);
   }
   bl_sys_error(BL_UNFIN_SHEET);
+}
+
+// Uses the plugs up. Holes that lie apart in the body may run into each other in what has been added, as one through a
+// wall and one through the floor do.
+void drill_through(BODY* plugs, mouth_surfaces const& mouths, double depth, BODY* added) {
+  std::vector<BODY*> drills;
+  {
+    solid_classifier const solid(faces_of(added));
+    for (BODY* plug : lumps_apart(plugs)) {
+      BODY* const drill = drill_for(plug, mouths, depth, added, solid);
+      delete_body(plug);
+      if (!drill->lump()) {
+        delete_body(drill);
+        continue;
+      }
+      QELbox const region = get_body_box(drill);
+      auto const is_clear = [&](BODY* other) { return !(get_body_box(other) && region); };
+      auto const beside = std::ranges::find_if(drills, is_clear);
+      beside == drills.end() ? drills.push_back(drill) : combine_bodies(*beside, drill);
+    }
+  }
+  for (BODY* drill : drills) added->lump() ? check_outcome(api_subtract(drill, added)) : delete_body(drill);
 }
 
 // The rim of a round hole that touches a blended edge, in whose vertex there it starts and ends.
