@@ -923,7 +923,10 @@ class marked_blends {
     };
     return attempt([&] { blend_over_holes(body_, entities_, extent, fix_part); });
   }
-  run_record run_over_filled_holes() { return run_over_holes_covered(covered_mouths::wholly); }
+  run_record run_over_filled_holes() {
+    tunnels_kept const others;  // those that are covered in part
+    return run_over_holes_covered(covered_mouths::wholly);
+  }
   static covered_mouths mouths_to_fill() {
     return holes_stay_open_below_blends() ? covered_mouths::partly_but_for_slots : covered_mouths::wholly;
   }
