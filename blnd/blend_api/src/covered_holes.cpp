@@ -206,7 +206,7 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths ex
             !is_covered_mouth(ring_of(loop->start()), edges, reach, extent))
           continue;
         std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
-        if (!behind || behind->mouths.size() < 2) continue;
+        if (!behind || (behind->mouths.size() < 2 && !ends_left_filled::lie_behind(loop))) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);
         add_with_crossing_ones(std::move(*behind), found);
       }
@@ -344,8 +344,19 @@ void draw_out(std::vector<face_move> const& moves) {
   if (!faces.empty()) settle_boundaries(faces);
 }
 
+bool is_clear_of(solid_classifier const& added, FACE const* mouth) {
+  constexpr int samples = 32;
+  return std::ranges::all_of(edges_of(mouth), [&](EDGE const* rim) {
+    for (int i = 0; i < samples; ++i) {
+      double const share = 1.0 * i / samples;
+      if (added.classify(edge_param_pos(rim, rim->param_range().interpolate(share))) != point_outside) return false;
+    }
+    return true;
+  });
+}
+
 // Draws what has filled the holes out beyond their mouths, and answers places at its ends.
-std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, double by) {
+std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, double by, solid_classifier const& added) {
   constexpr int samples = 8;
   std::vector<QELposition> ends;
   std::vector<face_move> moves;
@@ -358,6 +369,7 @@ std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, dou
       continue;
     }
     std::optional<QELunit_vector> const straight_on = way_out_of(face, mouths);
+    if (!straight_on && is_clear_of(added, face)) continue;
     if (!straight_on && !is_PLANE(face->geometry())) bl_sys_error(BL_UNFIN_SHEET, face);
     QELvector const way = by * straight_on.value_or(coedge_mid_norm(face->loop()->start()));
     for (EDGE const* rim : edges_of(face)) {
@@ -407,7 +419,7 @@ BODY* drill_for(BODY* plug, mouth_surfaces const& mouths, double depth, BODY* ad
   auto const is_buried = [&](QELposition const& end) { return solid.classify(end) == point_inside; };
   for (int doublings = 0; doublings <= most_doublings; ++doublings, depth *= 2.0) {
     BODY* const longer = copy_without_marks(plug);
-    if (std::ranges::none_of(lengthen(longer, mouths, depth), is_buried)) {
+    if (std::ranges::none_of(lengthen(longer, mouths, depth, solid), is_buried)) {
       check_outcome(api_intersect(copy_without_marks(added), longer));
       keep_what_touches(plug, longer);
       return longer;
@@ -614,6 +626,15 @@ bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, ED
 }
 
 }  // namespace
+
+bool ends_left_filled::lie_behind(LOOP const* mouth) {
+  auto const is_on_rim = [&](QELposition const& place) {
+    return std::ranges::any_of(ring_of(mouth->start()), [&](COEDGE const* rim) {
+      return rim->edge()->geometry() && closest_point_on_edge(rim->edge(), place).distance < QELresabs;
+    });
+  };
+  return innermost && std::ranges::any_of(innermost->on_mouths_, is_on_rim);
+}
 
 bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent) {
   auto const is_concave = [](EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; };

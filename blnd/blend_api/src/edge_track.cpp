@@ -166,7 +166,9 @@ BODY* edge_track::make_surroundings(part const& gap, std::span<QELposition const
   frame const here = frame_at(0.5 * (gap.from + gap.to));
   range const along = range_of(outline, here, margin);
   double const far = (1.0 + margin) * reach + sag_over(along);
-  return fill(here, along, {here.into[0], here.normals[0], {-far, inwards_from_rim(far)}, {-far, far}});
+  // The walls of the gap may lead away from it at a slant.
+  return fill(here, {along.from - reach, along.to + reach},
+              {here.into[0], here.normals[0], {-far, inwards_from_rim(far)}, {-far, far}});
 }
 
 BODY* edge_track::make_patch(part const& gap, std::span<QELposition const> outline, double reach, bool of_hole) const {

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
@@ -25,6 +26,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/primitives.hpp"
 
 namespace qel {
@@ -320,6 +322,28 @@ BODY* make_patch(notch const& each, BODY* body) {
   return patch;
 }
 
+// Places on the other mouths of the holes that have cut an edge.
+std::vector<QELposition> places_on_other_mouths(std::vector<notch> const& notches) {
+  constexpr std::size_t most_walls = 12;  // More may be a whole side of the body.
+  std::vector<QELposition> places;
+  for (notch const& each : notches) {
+    if (!each.is_hole) continue;
+    std::vector<FACE const*> walls = each.walls;
+    for (std::size_t i = 0; i < walls.size() && walls.size() <= most_walls; ++i) {
+      for (COEDGE const* rim : coedges_of(walls[i])) {
+        if (!rim->partner() || !rim->edge()->geometry()) continue;
+        FACE const* const beyond = rim->partner()->face();
+        if (blend_edge_convexity(rim->edge()) == convex_edge_class) {
+          if (is_hole_loop(rim->partner()->loop())) places.push_back(edge_mid_pos(rim->edge()));
+        } else if (std::ranges::count(walls, beyond) == 0) {
+          walls.push_back(beyond);
+        }
+      }
+    }
+  }
+  return places;
+}
+
 }  // namespace
 
 bool edges_are_notched(ENTITY_LIST const& blended) {
@@ -376,6 +400,7 @@ void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   std::vector<notch> const notches = notches_beside(blended);
   bool const are_convex = notches.front().along.is_convex();
+  ends_left_filled const ends(are_convex ? std::vector<QELposition>() : places_on_other_mouths(notches));
   auto const make_whole = [&](BODY* copy) {
     for (notch const& each : notches) {
       BODY* const patch = make_patch(each, copy);
