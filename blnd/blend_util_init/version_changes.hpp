@@ -130,8 +130,8 @@ inline bool blends_rest_beside_notches() { return version_at_least(17, 0, 0); }
 // Where a cap would leave a part of an edge to a blend of its own, another cap is sought first.
 inline bool edges_are_blended_in_one_piece() { return version_at_least(17, 0, 0); }
 
-// Where a hole, a notch or a boss has taken away the smooth edge at which one blend of a chain goes over into the next,
-// they meet there all the same. Before, the first ran on along its own face, or along the rim of the hole.
+// Where a hole, a notch or a boss has taken away the edge at which one blend goes over into the next, or meets it, they
+// meet there all the same. Before, the first ran on along its own face, or along the rim of the hole.
 inline bool blends_go_over_into_each_other_above_gaps() { return version_at_least(17, 0, 0); }
 
 // Where equal rounds leave a vertex along one tangent, they are made one after the other, the sharpest edge first.

@@ -810,6 +810,49 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
 
 namespace {
 
+mouth_test reached_by(ENTITY_LIST const& blended) {
+  return [edges = edges_in(blended), reach = farthest_reach(blended)](split_mouth const& mouth) {
+    constexpr int samples = 16;
+    auto const is_reached = [&](COEDGE const* rim) {
+      for (int i = 0; i < samples; ++i) {
+        double const t = rim->edge()->param_range().interpolate(1.0 * i / samples);
+        if (is_covered(edge_param_pos(rim->edge(), t), edges, reach)) return true;
+      }
+      return false;
+    };
+    return std::isfinite(reach) &&
+           (std::ranges::any_of(mouth.part, is_reached) || std::ranges::any_of(mouth.other_part, is_reached));
+  };
+}
+
+}  // namespace
+
+bool corners_lie_above_holes(ENTITY_LIST const& blended) {
+  return have_split_mouths(blended, reached_by(blended), cut_edges::inner_at_corners);
+}
+
+void blend_above_holes(BODY* body, ENTITY_LIST const& blended,
+                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  std::vector<filled_hole> filled;
+  fix_on_reshaped_copy(
+      body, blended,
+      [&](BODY* copy, ENTITY_LIST const& marked) {
+        blend(copy, marked);
+        reject_broken_walls(filled, copy, /*convex=*/true);
+      },
+      [&](BODY* copy) {
+        ENTITY_LIST marked;
+        for (EDGE* edge : edges_of(copy)) {
+          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+        }
+        std::ranges::for_each(join_split_mouths(marked, reached_by(marked), cut_edges::inner_at_corners),
+                              join_other_ends);
+        filled = fill_holes_near(marked, /*convex=*/true);
+      });
+}
+
+namespace {
+
 // What a bored boss stands on stays under all of it.
 void fill_bores(BODY* bosses, mouth_surfaces const& feet) {
   for (FACE* foot : faces_of(bosses)) {

@@ -61,6 +61,12 @@ bool touch_holes(ENTITY_LIST const& blended);
 void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
                            std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
+// A hole may also come out across the inner corner of a pocket, below the corner at which two blends of its rim meet.
+// These would find no mitre there, or one of them would roll on along the rim of the hole.
+bool corners_lie_above_holes(ENTITY_LIST const& blended);
+void blend_above_holes(BODY* body, ENTITY_LIST const& blended,
+                       std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
 // The same the other way round: a boss stands where two convex blends meet, such as a screw boss across a rounded
 // corner. They are made on a copy without the bosses, and come out as if those were added later.
 bool round_corners_lie_under_bosses(ENTITY_LIST const& blended);

@@ -961,6 +961,14 @@ class marked_blends {
 
   // Otherwise the later blend would rest on the rim of the hole, or find no way past that.
   bool part_in_holes() const { return may_reshape_ && is_solid_body(body_) && corners_lie_in_holes(entities_); }
+  bool meet_above_holes() const {
+    return may_reshape_ && blends_go_over_into_each_other_above_gaps() && all_are(convex_edge_class) &&
+           corners_lie_above_holes(entities_) && is_solid_body(body_);
+  }
+  run_record run_above_holes() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_above_holes(body_, entities_, fix_part); });
+  }
   bool come_over_sunk_holes() const { return may_reshape_ && reach_sunk_holes(entities_) && is_solid_body(body_); }
   bool mix_beside_holes() const {
     return may_reshape_ && convexities_keep_their_order() && edges_mix_blends(entities_) && is_solid_body(body_) &&
@@ -1261,6 +1269,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
+    {"above holes in corners first", &marked_blends::meet_above_holes, &marked_blends::run_above_holes},
     {"past bosses on corners first", &marked_blends::go_round_under_bosses, &marked_blends::run_before_building},
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <optional>
 
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -13,6 +14,7 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 
 namespace qel {
 
@@ -27,8 +29,9 @@ bool lie_on_one_curve(EDGE const* edge, EDGE const* other) {
          });
 }
 
-bool is_joint(COEDGE const* side) {
-  return side->partner() && side->edge()->geometry() && blend_edge_convexity(side->edge()) != concave_edge_class;
+bool is_joint(COEDGE const* side, cut_edges kind) {
+  return side->partner() && side->edge()->geometry() &&
+         (blend_edge_convexity(side->edge()) == concave_edge_class) == (kind == cut_edges::inner_at_corners);
 }
 
 // The rims that follow one another from this one on. More may be a whole side of the body.
@@ -52,12 +55,12 @@ std::vector<COEDGE*> rims_between(COEDGE* first, COEDGE const* last) {
 }
 
 // The mouth that cuts an edge in two, behind this piece of that.
-std::optional<split_mouth> mouth_behind(COEDGE* piece) {
-  if (!is_joint(piece)) return std::nullopt;
+std::optional<split_mouth> mouth_behind(COEDGE* piece, cut_edges kind) {
+  if (!is_joint(piece, kind)) return std::nullopt;
   COEDGE* const first = piece->next();
   QELunit_vector const way = coedge_end_dir(piece);
   auto const is_next_piece = [&](COEDGE const* after) {
-    return after != piece && is_joint(after) && after->partner()->loop() == piece->partner()->loop() &&
+    return after != piece && is_joint(after, kind) && after->partner()->loop() == piece->partner()->loop() &&
            lie_on_one_curve(piece->edge(), after->edge()) &&
            dot(after->start()->position() - piece->end()->position(), way) > 0.0;
   };
@@ -71,29 +74,46 @@ std::optional<split_mouth> mouth_behind(COEDGE* piece) {
   return std::nullopt;
 }
 
-std::vector<split_mouth> split_mouths_beside(ENTITY_LIST const& blended, mouth_test const& test) {
+std::vector<COEDGE*> edges_to_search(ENTITY_LIST const& blended, cut_edges kind) {
+  std::vector<COEDGE*> found;
+  for (ENTITY const* entity : blended) {
+    if (!is_EDGE(entity)) continue;
+    if (kind == cut_edges::outer) {
+      for (FACE* face : faces_of(entity)) std::ranges::copy(coedges_of(face), std::back_inserter(found));
+      continue;
+    }
+    for (VERTEX const* corner : vertices_of(entity)) {
+      std::vector<EDGE*> const around = edges_around(corner);
+      if (std::ranges::count_if(around, [&](EDGE* edge) { return blended.contains(edge); }) < 2) continue;
+      for (EDGE* edge : around) {
+        if (blended.contains(edge) || blend_edge_convexity(edge) != concave_edge_class) continue;
+        for (COEDGE* side : coedges_of(edge)) {
+          if (side->start() == corner) found.push_back(side);
+        }
+      }
+    }
+  }
+  return found;
+}
+
+std::vector<split_mouth> split_mouths_beside(ENTITY_LIST const& blended, mouth_test const& test, cut_edges kind) {
   std::vector<split_mouth> found;
   auto const is_known = [&](split_mouth const& mouth) {
     return std::ranges::any_of(found, [&](split_mouth const& each) {
       return mouth.part.front() == each.part.front() || mouth.part.front() == each.other_part.front();
     });
   };
-  for (ENTITY const* entity : blended) {
-    if (!is_EDGE(entity)) continue;
-    for (FACE* face : faces_of(entity)) {
-      for (COEDGE* piece : coedges_of(face)) {
-        std::optional<split_mouth> mouth = mouth_behind(piece);
-        if (!mouth || is_known(*mouth)) continue;
-        bool const is_at_corner = blend_edge_convexity(piece->edge()) == convex_edge_class;
-        mouth->leads_out = holes_stay_open_below_blends() && is_at_corner &&
-                           std::ranges::none_of(edges_of(mouth->other_part.front()->loop()->face()),
-                                                [&](EDGE* edge) { return blended.contains(edge); });
-        // A notch of more edges across a corner of the wall is no hole.
-        bool const is_simple = mouth->part.size() == 1 && mouth->other_part.size() == 1;
-        bool const is_hole = is_simple || mouth->leads_out || (holes_stay_open_below_blends() && !is_at_corner);
-        if (is_hole && test(*mouth)) found.push_back(std::move(*mouth));
-      }
-    }
+  for (COEDGE* piece : edges_to_search(blended, kind)) {
+    std::optional<split_mouth> mouth = mouth_behind(piece, kind);
+    if (!mouth || is_known(*mouth)) continue;
+    bool const is_at_corner = blend_edge_convexity(piece->edge()) == convex_edge_class;
+    mouth->leads_out = holes_stay_open_below_blends() && is_at_corner &&
+                       std::ranges::none_of(edges_of(mouth->other_part.front()->loop()->face()),
+                                            [&](EDGE* edge) { return blended.contains(edge); });
+    // A notch of more edges across a corner of the wall is no hole.
+    bool const is_simple = mouth->part.size() == 1 && mouth->other_part.size() == 1;
+    bool const is_hole = is_simple || mouth->leads_out || (holes_stay_open_below_blends() && !is_at_corner);
+    if (is_hole && test(*mouth)) found.push_back(std::move(*mouth));
   }
   return found;
 }
@@ -136,14 +156,29 @@ joined_mouth join(split_mouth const& mouth) {
 
 }  // namespace
 
-bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test) {
-  return !split_mouths_beside(blended, test).empty();
+bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test, cut_edges kind) {
+  return !split_mouths_beside(blended, test, kind).empty();
 }
 
-std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test) {
+std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test, cut_edges kind) {
   std::vector<joined_mouth> joined;
-  for (split_mouth const& mouth : split_mouths_beside(blended, test)) joined.push_back(join(mouth));
+  for (split_mouth const& mouth : split_mouths_beside(blended, test, kind)) joined.push_back(join(mouth));
   return joined;
+}
+
+void join_other_ends(joined_mouth const& mouth) {
+  for (COEDGE const* rim : ring_of(mouth.loop->start())) {
+    for (COEDGE const* wall_side : coedges_of(rim->partner()->face())) {
+      COEDGE const* const other = wall_side->partner();
+      if (!other || other->loop() == mouth.loop || is_hole_loop(other->loop())) continue;
+      for (cut_edges const kind : {cut_edges::outer, cut_edges::inner_at_corners}) {
+        std::optional<split_mouth> const found = mouth_behind(other->previous(), kind);
+        if (!found) continue;
+        join(*found);
+        break;
+      }
+    }
+  }
 }
 
 }  // namespace qel

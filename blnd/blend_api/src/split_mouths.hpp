@@ -21,9 +21,13 @@ struct split_mouth {
   bool leads_out = false;  // over a sharp edge to a side where nothing is blended, as that of a slot does
 };
 
+// Which edges are cut by the mouths: all that are not concave, or the concave ones that lead away from a corner where
+// two blends meet.
+enum class cut_edges { outer, inner_at_corners };
+
 // Whether there is such a mouth that passes the test.
 using mouth_test = std::function<bool(split_mouth const& mouth)>;
-bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test);
+bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test, cut_edges kind = cut_edges::outer);
 
 // Such a mouth, made a loop of one of its faces. It does not lie in that all round, and so has to be filled.
 struct joined_mouth {
@@ -31,6 +35,9 @@ struct joined_mouth {
   std::unique_ptr<surface> other_face;
   bool leads_out;
 };
-std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test);
+std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test,
+                                            cut_edges kind = cut_edges::outer);
+// The hole may come out across another edge at its other end, far from the blends. That mouth has to be joined, too.
+void join_other_ends(joined_mouth const& mouth);
 
 }  // namespace qel
