@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -193,24 +194,33 @@ void add_with_crossing_ones(hole added, std::vector<hole>& known) {
   known.push_back(std::move(added));
 }
 
-std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths extent) {
-  std::vector<hole> found;
-  ENTITY_LIST known;
+// The mouths in the faces beside the blended edges that their blends cover.
+std::vector<LOOP*> mouths_under(ENTITY_LIST const& blended, covered_mouths extent) {
+  ENTITY_LIST found;
   std::vector<EDGE*> const edges = edges_in(blended);
   for (EDGE const* edge : edges) {
     double const reach = reach_of_blend(edge);
     if (!std::isfinite(reach)) continue;
     for (COEDGE const* side : coedges_of(edge)) {
       for (LOOP* loop : loops_of(side->face())) {
-        if (known.contains(loop) || !is_hole_loop(loop) ||
-            !is_covered_mouth(ring_of(loop->start()), edges, reach, extent))
-          continue;
-        std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
-        if (!behind || (behind->mouths.size() < 2 && !ends_left_filled::lie_behind(loop))) continue;
-        for (LOOP* mouth : behind->mouths) known.add(mouth);
-        add_with_crossing_ones(std::move(*behind), found);
+        if (!found.contains(loop) && is_hole_loop(loop) &&
+            is_covered_mouth(ring_of(loop->start()), edges, reach, extent))
+          found.add(loop);
       }
     }
+  }
+  return found.array<LOOP>();
+}
+
+std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths extent) {
+  std::vector<hole> found;
+  ENTITY_LIST known;
+  for (LOOP* loop : mouths_under(blended, extent)) {
+    if (known.contains(loop)) continue;
+    std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
+    if (!behind || (behind->mouths.size() < 2 && !ends_left_filled::lie_behind(loop))) continue;
+    for (LOOP* mouth : behind->mouths) known.add(mouth);
+    add_with_crossing_ones(std::move(*behind), found);
   }
   return found;
 }
@@ -638,8 +648,12 @@ bool ends_left_filled::lie_behind(LOOP const* mouth) {
 
 bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent) {
   auto const is_concave = [](EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; };
-  return std::ranges::all_of(edges_in(blended), is_concave) &&
-         (!open_holes_under(blended, extent).empty() || have_split_mouths(blended, covered_by(blended, extent)));
+  if (!std::ranges::all_of(edges_in(blended), is_concave)) return false;
+  if (!open_holes_under(blended, extent).empty() || have_split_mouths(blended, covered_by(blended, extent)))
+    return true;
+  return holes_stay_open_below_blends() &&
+         (have_split_mouths(blended, covered_by(blended, extent), cut_edges::inner_at_corners) ||
+          std::ranges::any_of(mouths_under(blended, extent), has_split_end));
 }
 
 bool cover_slots_partly(ENTITY_LIST const& blended) {
@@ -663,6 +677,11 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
           if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
         }
         std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked, extent));
+        if (holes_stay_open_below_blends()) {
+          std::ranges::move(join_split_mouths(marked, covered_by(marked, extent), cut_edges::inner_at_corners),
+                            std::back_inserter(joined));
+          std::ranges::for_each(mouths_under(marked, extent), join_split_ends);
+        }
         auto const fill_and_note = [&](hole const& each) {
           for (LOOP const* mouth : each.mouths) mouths.add(mouth->face()->geometry()->equation().copy_surf());
           fill_hole(each);
@@ -845,8 +864,8 @@ void blend_above_holes(BODY* body, ENTITY_LIST const& blended,
         for (EDGE* edge : edges_of(copy)) {
           if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
         }
-        std::ranges::for_each(join_split_mouths(marked, reached_by(marked), cut_edges::inner_at_corners),
-                              join_other_ends);
+        for (joined_mouth const& each : join_split_mouths(marked, reached_by(marked), cut_edges::inner_at_corners))
+          join_split_ends(each.loop);
         filled = fill_holes_near(marked, /*convex=*/true);
       });
 }

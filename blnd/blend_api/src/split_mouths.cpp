@@ -154,6 +154,23 @@ joined_mouth join(split_mouth const& mouth) {
   return {loop, std::move(shape), leads_out};
 }
 
+// One behind a mouth, between the walls that begin there.
+std::optional<split_mouth> find_split_end(LOOP const* mouth) {
+  for (COEDGE const* rim : ring_of(mouth->start())) {
+    if (!rim->partner()) continue;
+    for (COEDGE const* wall_side : coedges_of(rim->partner()->face())) {
+      COEDGE const* const other = wall_side->partner();
+      if (!other || other->loop() == mouth || blend_edge_convexity(other->edge()) != convex_edge_class ||
+          is_hole_loop(other->loop()))
+        continue;
+      for (cut_edges const kind : {cut_edges::outer, cut_edges::inner_at_corners}) {
+        if (std::optional<split_mouth> found = mouth_behind(other->previous(), kind)) return found;
+      }
+    }
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test, cut_edges kind) {
@@ -166,19 +183,10 @@ std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_te
   return joined;
 }
 
-void join_other_ends(joined_mouth const& mouth) {
-  for (COEDGE const* rim : ring_of(mouth.loop->start())) {
-    for (COEDGE const* wall_side : coedges_of(rim->partner()->face())) {
-      COEDGE const* const other = wall_side->partner();
-      if (!other || other->loop() == mouth.loop || is_hole_loop(other->loop())) continue;
-      for (cut_edges const kind : {cut_edges::outer, cut_edges::inner_at_corners}) {
-        std::optional<split_mouth> const found = mouth_behind(other->previous(), kind);
-        if (!found) continue;
-        join(*found);
-        break;
-      }
-    }
-  }
+bool has_split_end(LOOP const* mouth) { return find_split_end(mouth).has_value(); }
+
+void join_split_ends(LOOP const* mouth) {
+  while (std::optional<split_mouth> const end = find_split_end(mouth)) join(*end);
 }
 
 }  // namespace qel

@@ -37,7 +37,10 @@ struct joined_mouth {
 };
 std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test,
                                             cut_edges kind = cut_edges::outer);
-// The hole may come out across another edge at its other end, far from the blends. That mouth has to be joined, too.
-void join_other_ends(joined_mouth const& mouth);
+
+// A hole may come out across an edge at its other end, however far from the blends. Behind a mouth that is a loop, such
+// ones have to be joined, too.
+bool has_split_end(LOOP const* mouth);
+void join_split_ends(LOOP const* mouth);
 
 }  // namespace qel
