@@ -199,7 +199,8 @@ std::vector<LOOP*> mouths_under(ENTITY_LIST const& blended, covered_mouths exten
   ENTITY_LIST found;
   std::vector<EDGE*> const edges = edges_in(blended);
   for (EDGE const* edge : edges) {
-    double const reach = reach_of_blend(edge);
+    double reach = reach_of_blend(edge);
+    if (!std::isfinite(reach) && holes_stay_open_below_blends()) reach = farthest_reach(blended);
     if (!std::isfinite(reach)) continue;
     for (COEDGE const* side : coedges_of(edge)) {
       for (LOOP* loop : loops_of(side->face())) {
@@ -689,7 +690,7 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         std::ranges::for_each(open_holes_under(marked, extent), fill_and_note);
         for (joined_mouth& each : joined) {
           if (each.loop->is_lost()) {
-            mouths.add(std::move(each.other_face));
+            for (std::unique_ptr<surface>& face : each.other_faces) mouths.add(std::move(face));
             continue;
           }
           std::optional<hole> const slot =
@@ -847,7 +848,16 @@ mouth_test reached_by(ENTITY_LIST const& blended) {
 }  // namespace
 
 bool corners_lie_above_holes(ENTITY_LIST const& blended) {
-  return have_split_mouths(blended, reached_by(blended), cut_edges::inner_at_corners);
+  auto const is_reached = [&](split_mouth const& mouth) { return reached_by(blended)(mouth); };
+  return have_split_mouths(blended, is_reached, cut_edges::inner_at_corners);
+}
+
+bool come_over_corner_mouths(ENTITY_LIST const& blended) {
+  auto const is_reached = [&](split_mouth const& mouth) {
+    return blend_edge_convexity(mouth.part.front()->previous()->edge()) == smooth_edge_class &&
+           covered_by(blended, covered_mouths::partly)(mouth);
+  };
+  return have_split_mouths(blended, is_reached, cut_edges::inner_at_corners);
 }
 
 void blend_above_holes(BODY* body, ENTITY_LIST const& blended,

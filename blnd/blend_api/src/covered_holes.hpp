@@ -64,6 +64,9 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
 // A hole may also come out across the inner corner of a pocket, below the corner at which two blends of its rim meet.
 // These would find no mitre there, or one of them would roll on along the rim of the hole.
 bool corners_lie_above_holes(ENTITY_LIST const& blended);
+// Whether a concave blend comes over a part of a mouth that takes up a whole rounded corner. Its ball would rest on the
+// rims.
+bool come_over_corner_mouths(ENTITY_LIST const& blended);
 void blend_above_holes(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 

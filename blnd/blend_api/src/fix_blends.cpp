@@ -919,7 +919,8 @@ class marked_blends {
   run_record run_over_holes_covered(covered_mouths extent) {
     // Other holes may have cut the edges themselves.
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) {
-      fix_to_the_ends(body, part, holes_stay_open_below_blends() && edges_are_notched(part));
+      fix_to_the_ends(body, part,
+                      holes_stay_open_below_blends() && (edges_are_notched(part) || has_tight_corners(part)));
     };
     return attempt([&] { blend_over_holes(body_, entities_, extent, fix_part); });
   }
@@ -962,10 +963,13 @@ class marked_blends {
   // Otherwise the later blend would rest on the rim of the hole, or find no way past that.
   bool part_in_holes() const { return may_reshape_ && is_solid_body(body_) && corners_lie_in_holes(entities_); }
   bool meet_above_holes() const {
-    return may_reshape_ && blends_go_over_into_each_other_above_gaps() && all_are(convex_edge_class) &&
-           corners_lie_above_holes(entities_) && is_solid_body(body_);
+    return may_reshape_ && blends_go_over_into_each_other_above_gaps() &&
+           (all_are(convex_edge_class) ? corners_lie_above_holes(entities_)
+                                       : all_are(concave_edge_class) && come_over_corner_mouths(entities_)) &&
+           is_solid_body(body_);
   }
   run_record run_above_holes() {
+    if (all_are(concave_edge_class)) return run_over_holes_covered(covered_mouths::partly);
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_above_holes(body_, entities_, fix_part); });
   }

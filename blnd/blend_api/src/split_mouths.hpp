@@ -1,7 +1,8 @@
 // Mouths of holes that lie across an edge, such as that where the rounded corner of a boss begins, or that between a
 // floor and the side of its plate, on which a slot leads out.
 //
-// Such a mouth is a notch in two faces, and no hole in either. It becomes one when the edge is led on over it.
+// Such a mouth is a notch in two faces, and no hole in either. It becomes one when the edge is led on over it. A wider
+// one may take up a whole rounded corner, so that it lies in the faces on both sides of that, too.
 #pragma once
 
 #include <functional>
@@ -32,7 +33,7 @@ bool have_split_mouths(ENTITY_LIST const& blended, mouth_test const& test, cut_e
 // Such a mouth, made a loop of one of its faces. It does not lie in that all round, and so has to be filled.
 struct joined_mouth {
   LOOP* loop;
-  std::unique_ptr<surface> other_face;
+  std::vector<std::unique_ptr<surface>> other_faces;
   bool leads_out;
 };
 std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_test const& test,
