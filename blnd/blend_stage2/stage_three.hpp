@@ -2,8 +2,10 @@
 #pragma once
 
 #include <utility>
+#include <vector>
 
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/base/vector.hpp"
 
 namespace qel {
 
@@ -28,6 +30,25 @@ class tunnels_kept {
 
  private:
   bool outer_;
+};
+
+// While it lives, holes stay open that have a rim through one of these places, though they end in the body. What has
+// cut an edge may be filled so that the blend is made as on a whole one, and be the other end of such a hole.
+class ends_left_filled {
+ public:
+  explicit ends_left_filled(std::vector<QELposition> on_rims)
+      : on_rims_(std::move(on_rims)), outer_(std::exchange(innermost, this)) {}
+  ends_left_filled(ends_left_filled const&) = delete;
+  ends_left_filled& operator=(ends_left_filled const&) = delete;
+  ~ends_left_filled() { innermost = outer_; }
+
+  static bool lie_behind(EDGE const* rim);
+
+ private:
+  static inline ends_left_filled const* innermost = nullptr;
+
+  std::vector<QELposition> on_rims_;
+  ends_left_filled const* outer_;
 };
 
 // Forbids merging an edge that is still to be blended into one that is not.

@@ -16,6 +16,7 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
+#include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -219,7 +220,8 @@ std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths ex
   for (LOOP* loop : mouths_under(blended, extent)) {
     if (known.contains(loop)) continue;
     std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
-    if (!behind || (behind->mouths.size() < 2 && !ends_left_filled::lie_behind(loop))) continue;
+    if (!behind || (behind->mouths.size() < 2 && std::ranges::none_of(edges_of(loop), ends_left_filled::lie_behind)))
+      continue;
     for (LOOP* mouth : behind->mouths) known.add(mouth);
     add_with_crossing_ones(std::move(*behind), found);
   }
@@ -637,15 +639,6 @@ bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, ED
 }
 
 }  // namespace
-
-bool ends_left_filled::lie_behind(LOOP const* mouth) {
-  auto const is_on_rim = [&](QELposition const& place) {
-    return std::ranges::any_of(ring_of(mouth->start()), [&](COEDGE const* rim) {
-      return rim->edge()->geometry() && closest_point_on_edge(rim->edge(), place).distance < QELresabs;
-    });
-  };
-  return innermost && std::ranges::any_of(innermost->on_mouths_, is_on_rim);
-}
 
 bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent) {
   auto const is_concave = [](EDGE const* edge) { return blend_edge_convexity(edge) == concave_edge_class; };

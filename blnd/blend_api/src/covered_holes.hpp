@@ -5,35 +5,11 @@
 #pragma once
 
 #include <functional>
-#include <utility>
-#include <vector>
-
-#include "kernel/base/vector.hpp"
 
 namespace qel {
 
 class BODY;
 class ENTITY_LIST;
-class LOOP;
-
-// While it lives, holes stay open whose mouths have a rim through one of these places, though they end in the body.
-// What has cut an edge may be filled so that the blend is made as on a whole one, and be the other end of such a hole.
-class ends_left_filled {
- public:
-  explicit ends_left_filled(std::vector<QELposition> on_mouths)
-      : on_mouths_(std::move(on_mouths)), outer_(std::exchange(innermost, this)) {}
-  ends_left_filled(ends_left_filled const&) = delete;
-  ends_left_filled& operator=(ends_left_filled const&) = delete;
-  ~ends_left_filled() { innermost = outer_; }
-
-  static bool lie_behind(LOOP const* mouth);
-
- private:
-  static inline ends_left_filled const* innermost = nullptr;
-
-  std::vector<QELposition> on_mouths_;
-  ends_left_filled const* outer_;
-};
 
 enum class covered_mouths { wholly, partly, partly_but_for_slots };
 bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent);

@@ -161,13 +161,13 @@ double edge_track::inwards_from_rim(double wanted) const {
   return is_circle() && dot(into_[0], zero_) < 0.0 ? std::min(wanted, radius_) : wanted;
 }
 
-BODY* edge_track::make_surroundings(part const& gap, std::span<QELposition const> outline, double reach) const {
+BODY* edge_track::make_surroundings(part const& gap, std::span<QELposition const> outline, double reach,
+                                    double beside) const {
   constexpr double margin = 0.25;
   frame const here = frame_at(0.5 * (gap.from + gap.to));
   range const along = range_of(outline, here, margin);
   double const far = (1.0 + margin) * reach + sag_over(along);
-  // The walls of the gap may lead away from it at a slant.
-  return fill(here, {along.from - reach, along.to + reach},
+  return fill(here, {along.from - beside, along.to + beside},
               {here.into[0], here.normals[0], {-far, inwards_from_rim(far)}, {-far, far}});
 }
 

@@ -41,8 +41,8 @@ class edge_track {
   // What a convex circle lacks beyond a wall, on which the chord between these points lies, or a concave one would have
   // to cut out of that. `into_wall` leads from the chord to another place of the wall, and so through a bent one.
   BODY* make_segment(QELposition const& from, QELposition const& to, QELvector const& into_wall) const;
-  // All that lies round such a gap within reach, and a little more.
-  BODY* make_surroundings(part const& gap, std::span<QELposition const> outline, double reach) const;
+  // All that lies round such a gap within reach, and a little more; along the track, only so far beside it.
+  BODY* make_surroundings(part const& gap, std::span<QELposition const> outline, double reach, double beside) const;
 
  private:
   // At the middle of a gap.

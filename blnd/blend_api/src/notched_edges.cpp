@@ -7,13 +7,13 @@
 #include <optional>
 #include <vector>
 
-#include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
+#include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -26,7 +26,6 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
-#include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/primitives.hpp"
 
 namespace qel {
@@ -236,8 +235,8 @@ struct walled_space {
   std::vector<plane> ends;  // of the surroundings, along the track
 };
 
-walled_space space_between_walls(notch const& each) {
-  BODY* const space = each.along.make_surroundings(each.place, each.outline, each.reach);
+walled_space space_between_walls(notch const& each, double beside = 0.0) {
+  BODY* const space = each.along.make_surroundings(each.place, each.outline, each.reach, beside);
   QELvector const along = each.along.direction_at(0.5 * (each.place.from + each.place.to));
   std::vector<plane> ends;
   for (FACE const* face : faces_of(space)) {
@@ -322,8 +321,8 @@ BODY* make_patch(notch const& each, BODY* body) {
   return patch;
 }
 
-// Places on the other mouths of the holes that have cut an edge.
-std::vector<QELposition> places_on_other_mouths(std::vector<notch> const& notches) {
+// Places on the rims of the holes that have cut an edge. These may have other mouths.
+std::vector<QELposition> places_on_rims(std::vector<notch> const& notches) {
   constexpr std::size_t most_walls = 12;  // More may be a whole side of the body.
   std::vector<QELposition> places;
   for (notch const& each : notches) {
@@ -334,7 +333,7 @@ std::vector<QELposition> places_on_other_mouths(std::vector<notch> const& notche
         if (!rim->partner() || !rim->edge()->geometry()) continue;
         FACE const* const beyond = rim->partner()->face();
         if (blend_edge_convexity(rim->edge()) == convex_edge_class) {
-          if (is_hole_loop(rim->partner()->loop())) places.push_back(edge_mid_pos(rim->edge()));
+          places.push_back(edge_mid_pos(rim->edge()));
         } else if (std::ranges::count(walls, beyond) == 0) {
           walls.push_back(beyond);
         }
@@ -400,7 +399,7 @@ void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
   std::vector<notch> const notches = notches_beside(blended);
   bool const are_convex = notches.front().along.is_convex();
-  ends_left_filled const ends(are_convex ? std::vector<QELposition>() : places_on_other_mouths(notches));
+  ends_left_filled const ends(are_convex ? std::vector<QELposition>() : places_on_rims(notches));
   auto const make_whole = [&](BODY* copy) {
     for (notch const& each : notches) {
       BODY* const patch = make_patch(each, copy);
@@ -411,10 +410,14 @@ void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
   auto const trim = [&](BODY* change) {
     for (notch const& each : notches) {
       if (each.is_hole == are_convex) continue;
-      walled_space const space = space_between_walls(each);
-      place_like(space.body, body);
-      check_outcome(api_subtract(space.body, change));
-      reject_ends_without_wall(space, change);
+      auto const cut = [&](double beside) {
+        walled_space const space = space_between_walls(each, beside);
+        place_like(space.body, body);
+        check_outcome(api_subtract(space.body, change));
+        reject_ends_without_wall(space, change);
+      };
+      // The walls may lead away at a slant.
+      if (!bulletin_block([&] { cut(0.0); }).ok()) cut(each.reach);
     }
   };
   bool const are_mixed = std::ranges::any_of(blended, [](ENTITY const* entity) {

@@ -234,6 +234,12 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   return true;
 }
 
+bool ends_left_filled::lie_behind(EDGE const* rim) {
+  return innermost && rim->geometry() && std::ranges::any_of(innermost->on_rims_, [&](QELposition const& place) {
+           return closest_point_on_edge(rim, place).distance < QELresabs;
+         });
+}
+
 bool edge_sel(EDGE* first, EDGE* second) {
   return !edges_still_to_be_blended_stay() || find<ATTRIB_BLEND>(first) || !find<ATTRIB_BLEND>(second);
 }

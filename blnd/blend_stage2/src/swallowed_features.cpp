@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/boolean_stages.hpp"
@@ -184,7 +185,8 @@ void reject_covered_tunnel(swallowed_faces const& going) {
   ENTITY_LIST known;
   for (FACE* first : going.swallowed.array<FACE>()) {
     // Its mouths may have cut off a piece of the body's side, which goes with it.
-    if (leads_from_mouth_to_mouth(first)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+    if (leads_from_mouth_to_mouth(first) || std::ranges::any_of(edges_of(first), ends_left_filled::lie_behind))
+      sys_error(BOOL_INCONSISTENT_RELATIONS);
     if (known.contains(first)) continue;
     std::vector<EDGE*> const rims = rims_of_part(first, going.swallowed, known);
     if (are_convex(rims) && !hang_together(rims)) sys_error(BOOL_INCONSISTENT_RELATIONS);
