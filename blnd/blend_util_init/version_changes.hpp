@@ -210,6 +210,10 @@ inline bool chamfers_go_on_from_cuts() { return version_at_least(17, 0, 0); }
 // Before, the opposite order was tried, which makes another body.
 inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); }
 
+// Where the first of convex and concave blends use up an edge at the end of a chain, the rest of that ends as it does
+// beside a narrower one. Before, they were refused, or made in the opposite order.
+inline bool chains_may_lose_their_end() { return version_at_least(17, 0, 0); }
+
 // Where a rim is listed before a foot that its round reaches, and cannot be made in that order, it is refused. Before,
 // the fillet was made first, and the round ended in steps beside that.
 inline bool rims_keep_their_place() { return version_at_least(17, 0, 0); }

@@ -997,6 +997,18 @@ struct awaited_edge {
     return t > range.start_pt() + QELresfit && t < range.end_pt() - QELresfit;
   }
 
+  // Whether the other edge goes on from it smoothly.
+  bool leads_into(awaited_edge const& next) const {
+    return convexity == next.convexity && std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+             QELinterval const range = path->param_range();
+             double const t = end == at_start ? range.start_pt() : range.end_pt();
+             QELposition const place = path->eval_position(t);
+             return next.path->test_point_tol(place) &&
+                    biparallel(path->eval_direction(t), next.path->eval_direction(next.path->foot_param(place)),
+                               res_near_tangent.value());
+           });
+  }
+
   bool leaves_at_an_angle(EDGE const* edge, VERTEX const* vertex) const {
     return leads_on_from(vertex->position()) &&
            !biparallel(edge_dir_at(edge, vertex), path->eval_direction(path->foot_param(vertex->position())),
@@ -1068,6 +1080,12 @@ bool is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges) {
 void reject_used_up_edges(std::vector<awaited_edge> const& awaited, ENTITY_LIST const& new_edges) {
   for (awaited_edge const& each : awaited) {
     if (other_convexity_first::any() && each.pieces.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
+    // Where a part of its chain is left, that ends there as it does beside a part of this edge.
+    bool const ends_a_chain = chains_may_lose_their_end() && each.pieces.is_used_up() &&
+                              std::ranges::any_of(awaited, [&](awaited_edge const& other) {
+                                return &other != &each && !other.pieces.is_used_up() && each.leads_into(other);
+                              });
+    if (ends_a_chain) continue;
     bool const has_moved =
         each.pieces.is_used_up() &&
         std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE const* edge) { return each.has_moved_to(edge); });
