@@ -111,8 +111,8 @@ class surroundings {
 // A fix for one network alone has its own ways with these.
 bool needs_own_fix(ENTITY_LIST const& network) {
   return joints_meet(network) || edges_mix_blends(network) || may_be_divided(network) || end_at_thin_lugs(network) ||
-         reach_sunk_holes(network) || reach_beyond_slots(network) ||
-         come_clear_of_discs(network, /*holes_are_kept=*/true);
+         pass_over_low_holes(network) || reach_sunk_holes(network) || reach_beyond_slots(network) ||
+         corners_lie_above_holes(network) || come_clear_of_discs(network, /*holes_are_kept=*/true);
 }
 
 // A fix may first close a sheet, or set the copies of a pattern aside, and that depends on all that it is to make.
