@@ -1021,15 +1021,26 @@ class marked_blends {
   // Those that a patch joins stay together, and are parted from the rest only where two blends cross, or have no land
   // left between them.
   bool may_meet_in_ridges() const {
+    return meet_in_mitres() || (may_cross_on_solid() && meet_in_plain_mitres(entities_, /*or_in_patches=*/true));
+  }
+  bool may_cross_on_solid() const {
     int const code = tried.told.code();
     bool const cross = code == BL_BLEND_FACES_INTSECT || code == BL_MITRE_AWRY || code == BOOL_INCONSISTENT_RELATIONS;
-    return meet_in_mitres() || (cross && mitres_may_be_ridges() && is_solid_body(body_) &&
-                                std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
-                                meet_in_plain_mitres(entities_, /*or_in_patches=*/true));
+    return cross && mitres_may_be_ridges() && is_solid_body(body_) &&
+           std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>);
   }
   run_record run_mitres_apart() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
     return attempt([&] { blend_stretches_apart(body_, entities_, fix_part); });
+  }
+
+  // A patch that joins blends of both kinds is made in the body itself.
+  bool may_be_parted_from_feet() const {
+    return may_reshape_ && may_cross_on_solid() && !joined_to_feet(entities_).empty();
+  }
+  run_record run_apart_from_feet() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_apart_from_feet(body_, entities_, fix_part); });
   }
 
   // As those of one stretch do whose two ends come to the same short edge.
@@ -1320,6 +1331,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},
+    {"apart from those at feet", &marked_blends::may_be_parted_from_feet, &marked_blends::run_apart_from_feet},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
     {"apart in line", &marked_blends::have_no_common_curve, &marked_blends::run_sequences_apart},
     {"sequence by sequence", &marked_blends::have_missed_mitres, &marked_blends::run_sequences_in_turn},

@@ -264,6 +264,29 @@ void leave_out(edge_end const& end) {
   end_square(*blend, which);
 }
 
+ENTITY_LIST without(ENTITY_LIST const& blended, ENTITY_LIST const& part) {
+  ENTITY_LIST rest = blended;
+  for (ENTITY const* entity : part) rest.remove(entity);
+  return rest;
+}
+
+// Whether a fillet among the first comes to one of the others on a land between them.
+bool reach_from_feet(ENTITY_LIST const& joined, ENTITY_LIST const& others) {
+  auto const reach = [](EDGE const* foot, EDGE const* other) {
+    bool const share_a_face =
+        std::ranges::any_of(faces_of(foot), [&](FACE const* face) { return other->coedge(face) != nullptr; });
+    double const least = std::min(closest_point_on_edge(other, edge_mid_pos(foot)).distance,
+                                  closest_point_on_edge(foot, edge_mid_pos(other)).distance);
+    return share_a_face && least < reach_of_blend(foot) + reach_of_blend(other);
+  };
+  return std::ranges::any_of(joined, [&](ENTITY* entity) {
+    EDGE const* const foot = entity_cast<EDGE>(entity);
+    return foot && blend_edge_convexity(foot) == concave_edge_class && std::ranges::any_of(others, [&](ENTITY* other) {
+             return is_EDGE(other) && reach(foot, static_cast<EDGE const*>(other));
+           });
+  });
+}
+
 }  // namespace
 
 bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
@@ -285,6 +308,33 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
     });
   });
   return are_alike && any && stretch_of(blended.first(), blended).iteration_count() < blended.iteration_count();
+}
+
+ENTITY_LIST joined_to_feet(ENTITY_LIST const& blended) {
+  ENTITY_LIST joined;
+  for (ENTITY* entity : blended) {
+    if (!is_VERTEX(entity) || joined.contains(entity)) continue;
+    std::vector<EDGE*> const around = edges_around(static_cast<VERTEX const*>(entity));
+    auto const is_of = [](edge_convexity_class kind) {
+      return [kind](EDGE const* edge) { return blend_edge_convexity(edge) == kind; };
+    };
+    auto const rim = std::ranges::find_if(around, is_of(convex_edge_class));
+    if (rim == around.end() || !blended.contains(*rim) || std::ranges::none_of(around, is_of(concave_edge_class)))
+      continue;
+    joined.add(stretch_of(*rim, blended));
+  }
+  if (joined.empty()) return joined;
+  ENTITY_LIST const others = without(blended, joined);
+  bool const are_convex = std::ranges::all_of(others, [](ENTITY* entity) {
+    return !is_EDGE(entity) || blend_edge_convexity(static_cast<EDGE*>(entity)) == convex_edge_class;
+  });
+  bool const suit = are_convex && std::ranges::any_of(others, is_EDGE) && !reach_from_feet(joined, others);
+  return suit ? joined : ENTITY_LIST();
+}
+
+void blend_apart_from_feet(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  ENTITY_LIST const joined = joined_to_feet(blended);
+  fix_and_cut(body, joined, without(blended, joined), blend, blend);
 }
 
 bool can_be_parted_where_they_cross(ENTITY_LIST const& blended) {

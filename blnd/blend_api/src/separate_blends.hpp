@@ -16,6 +16,10 @@ class BODY;
 // of them do. Each then goes straight on past the end of the other, and cuts that off. Others may be joined by patches.
 bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches = false);
 
+// Those that patches join to the blends of concave edges, as in the inner corners of a channel's end, if all others are
+// convex. None if there are no others.
+ENTITY_LIST joined_to_feet(ENTITY_LIST const& blended);
+
 // Whether two of one kind run into each other on a face before they come to the edge that lies between them, or on that
 // edge, as where a rim that is blended all round comes back to an older chamfer of an upright edge from both sides. One
 // of the two then ends in the middle of its edge, and the other half is made apart.
@@ -40,6 +44,8 @@ using blend_maker = std::function<void(BODY* body, ENTITY_LIST const& part)>;
 void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+// Those joined to feet are made in the body itself, and the others on one copy.
+void blend_apart_from_feet(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 
 }  // namespace qel
