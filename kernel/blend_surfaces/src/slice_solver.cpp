@@ -777,7 +777,7 @@ bool slice_solver::goes_on_from(v_bl_contacts const& neighbour, unknowns const& 
 bool slice_solver::return_to_centres(v_bl_contacts const& neighbour) {
   QELvector const& centre = frame_.edge.c[0];
   if (kind_ != kind::given_radius || distance(neighbour.centre(), neighbour.reference) > QELresabs) return true;
-  if ((QELvector(x_[0], x_[1], x_[2]) - centre).len_sq() <= QELresabs * QELresabs) return true;
+  if ((QELvector(x_[0], x_[1], x_[2]) - centre).len_sq() <= QELresfit * QELresfit) return true;
   unknowns const found = x_;
   unknowns x{centre.x(), centre.y(), centre.z()};
   if (jacobian_at(x) <= QELresabs && iterate(x)) {
