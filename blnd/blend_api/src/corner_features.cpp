@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
@@ -18,7 +21,8 @@ namespace {
 
 // An edge in which two of the faces meet that have lost their common corner.
 bool is_joint(COEDGE const* side) {
-  return side->partner() && is_linear_edge(side->edge()) && is_PLANE(side->face()->geometry());
+  return side && side->next() && is_manifold(side) && is_linear_edge(side->edge()) &&
+         is_PLANE(side->face()->geometry());
 }
 
 // Where two straight edges of a face would meet beyond what lies between them.
@@ -64,7 +68,7 @@ class feature_search {
     constexpr std::size_t most_rims = 8, most_faces = 4;
     if (runs_.size() == most_faces) return;
     std::vector<COEDGE*> rims;
-    for (COEDGE* rim = before->next(); rims.size() < most_rims && !found_; rim = rim->next()) {
+    for (COEDGE* rim = before->next(); rim && rims.size() < most_rims && !found_; rim = rim->next()) {
       if (rim == before || blend_edge_convexity(rim->edge()) != kind_ || blended_.contains(rim->edge())) return;
       rims.push_back(rim);
       COEDGE* const joint = rim->next();
@@ -82,7 +86,20 @@ class feature_search {
     }
   }
 
+  // Whether the rims lead round something else than the faces that they lie in. For a foot, the next one must be
+  // blended.
+  bool lead_round_a_feature() const {
+    auto const lies_in = [](FACE const* face) {
+      return [face](std::vector<COEDGE*> const& rims) { return rims.front()->face() == face; };
+    };
+    auto const is_own = [&](COEDGE const* rim) { return std::ranges::any_of(runs_, lies_in(face_across(rim))); };
+    bool const is_in_foot = blended_.contains(first_->edge());
+    return std::ranges::none_of(runs_, [&](auto const& rims) { return std::ranges::any_of(rims, is_own); }) &&
+           (!is_in_foot || blended_.contains(runs_.back().front()->previous()->edge()));
+  }
+
   void settle() {
+    if (!lead_round_a_feature()) return;
     constexpr std::size_t across_upright = 2, round_corner = 3, round_upright = 4;
     corner_feature feature{runs_, {}, {}, kind_ == convex_edge_class, blended_.contains(first_->edge())};
     if (runs_.size() == round_corner) {
@@ -110,6 +127,13 @@ class feature_search {
   std::optional<corner_feature> found_;
 };
 
+// Radii that vary, and stops, are measured from the ends of the edge.
+bool may_be_longer(EDGE const* foot) {
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(foot);
+  return blend && (is_ATTRIB_CONST_ROUND(blend) || is_ATTRIB_CONST_CHAMFER(blend)) &&
+         blend->end_data(at_start).stop_angle == 0.0 && blend->end_data(at_end).stop_angle == 0.0;
+}
+
 std::vector<QELposition> places_on(COEDGE const* rim) {
   std::vector<QELposition> places;
   for (double const share : {0.0, 0.25, 0.5, 0.75, 1.0})
@@ -117,7 +141,6 @@ std::vector<QELposition> places_on(COEDGE const* rim) {
   return places;
 }
 
-// A notch that does not lead out goes where the blends come over all of it.
 bool is_covered(corner_feature const& notch, ENTITY_LIST const& blended, double reach) {
   auto const is_near = [&](QELposition const& place) {
     return std::ranges::any_of(blended, [&](ENTITY const* entity) {
@@ -128,15 +151,6 @@ bool is_covered(corner_feature const& notch, ENTITY_LIST const& blended, double 
   return std::ranges::all_of(notch.rims, [&](std::vector<COEDGE*> const& rims) {
     return std::ranges::all_of(rims, [&](COEDGE const* rim) { return std::ranges::all_of(places_on(rim), is_near); });
   });
-}
-
-// Whether the walls lean away from each other, as those of a boss do.
-bool is_outer_corner(corner_feature const& feature) {
-  COEDGE const* const on_other_wall = feature.rims[feature.rims.size() == 3 ? 1 : 2].front();
-  return dot(coedge_mid_norm(feature.rims.front().front()), on_other_wall->start()->position() - feature.tip) <
-             -QELresabs ||
-         dot(coedge_mid_norm(feature.rims.front().front()), on_other_wall->end()->position() - feature.tip) <
-             -QELresabs;
 }
 
 // Whether the blends of both feet go on past it, and do not just end there.
@@ -175,21 +189,24 @@ std::vector<corner_feature> corner_features_at(ENTITY_LIST const& blended, bool 
   };
   for (ENTITY* entity : blended) {
     EDGE* const foot = entity_cast<EDGE>(entity);
-    if (!foot || blend_edge_convexity(foot) != concave_edge_class) continue;
+    if (!foot || blend_edge_convexity(foot) != concave_edge_class || !may_be_longer(foot)) continue;
     double const reach = reach_of_blend(foot);
+    if (!std::isfinite(reach)) continue;
     for (COEDGE* side : coedges_of(foot)) {
       if (!is_joint(side)) continue;
-      for (COEDGE* upright : {side->next(), side->previous()->partner()}) {
-        if (upright && is_joint(upright) && blend_edge_convexity(upright->edge()) == convex_edge_class &&
+      for (COEDGE* upright : {side->next(), side->previous() ? side->previous()->partner() : nullptr}) {
+        if (is_joint(upright) && blend_edge_convexity(upright->edge()) == convex_edge_class &&
             upright->edge()->length() < reach - QELresabs) {
           std::optional<corner_feature> notch = feature_search(upright, blended).find();
+          // One that does not lead out goes where the blends come over all of it.
           if (notch && (notch->rims.size() > 2 || !(passed || is_covered(*notch, blended, reach))))
             add(std::move(notch));
         }
       }
       std::optional<corner_feature> in_foot = feature_search(side, blended).find();
-      if (!in_foot || !blended.contains(in_foot->rims.back().front()->previous()->edge())) continue;
-      if (is_outer_corner(*in_foot) && (!passed || is_passed(*in_foot, reach))) add(std::move(in_foot));
+      if (!in_foot || (passed && !is_passed(*in_foot, reach))) continue;
+      in_foot->is_covered = is_covered(*in_foot, blended, reach);
+      add(std::move(in_foot));
     }
   }
   return found;

@@ -24,7 +24,8 @@ struct corner_feature {
   QELposition tip;                       // where three of the faces would meet
   std::optional<QELposition> other_tip;  // the other end of the upright edge that is gone, unless it leads on
   bool is_hollow;
-  bool is_in_foot;  // which lies in the last face then
+  bool is_in_foot;          // which lies in the last face then
+  bool is_covered = false;  // all round, by the blends
 };
 
 // Those that the blends of these concave edges come over. A wide pin or hole may end them just as well: it is left out

@@ -700,7 +700,7 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
 namespace {
 
 // A hole in the foot of a corner goes on straight through the blends.
-BODY* extension_of_corner_hole(corner_feature const& feature, double reach) {
+BODY* extension_of_corner_hole(corner_feature const& feature, double depth, double height) {
   std::vector<COEDGE*> const& rims = feature.rims.back();
   surface const& wall = rims.front()->partner()->face()->geometry()->equation();
   auto const is_round = [&](COEDGE const* rim) {
@@ -711,7 +711,39 @@ BODY* extension_of_corner_hole(corner_feature const& feature, double reach) {
     bl_sys_error(BL_UNFIN_SHEET, rims.front()->edge());
   ellipse const& round = as<cone>(wall).base;
   QELposition const foot = round.centre + dot(coedge_mid_pos(rims.front()) - round.centre, out) * out;
-  return make_cylinder(foot - reach * out, foot + 2.0 * reach * out, round.major_axis.len());
+  return make_cylinder(foot - depth * out, foot + height * out, round.major_axis.len());
+}
+
+// What a hole leads on to beside its own walls, such as a groove, is filled where the blends cover it. Uses the plugs
+// up, and answers whether there was any.
+bool fill_dimples(BODY* plugs, std::vector<BODY*> const& holes, BODY* added) {
+  for (BODY* each : holes) {
+    if (plugs->lump()) check_outcome(api_subtract(copy_without_marks(each), plugs));
+  }
+  if (holes.empty() || !plugs->lump()) {
+    delete_body(plugs);
+    return false;
+  }
+  check_outcome(api_unite(plugs, added));
+  return true;
+}
+
+std::vector<QELposition> places_on(ENTITY_LIST const& faces) {
+  std::vector<QELposition> places;
+  for (ENTITY const* face : faces) {
+    for (EDGE const* edge : edges_of(face)) {
+      places.push_back(edge_start_pos(edge));
+      places.push_back(edge_mid_pos(edge));
+    }
+  }
+  return places;
+}
+
+bool any_is_buried(std::vector<std::vector<QELposition>> const& pins, BODY const* added) {
+  if (pins.empty()) return false;
+  solid_classifier const within(faces_of(added));
+  auto const is_covered = [&](QELposition const& place) { return within.classify(place) != point_outside; };
+  return std::ranges::any_of(pins, [&](auto const& places) { return std::ranges::all_of(places, is_covered); });
 }
 
 }  // namespace
@@ -723,6 +755,9 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
   BODY* const notched = copy_without_marks(body);
   BODY* plugs = nullptr;
   std::vector<BODY*> holes;
+  bool leave_dimples = !passed;  // Else those are filled that the blends cover, which may leave a part of them open.
+  std::vector<std::vector<QELposition>> on_pins;
+  bool removes_features = false;
   fill_on_reshaped_copy(
       body, blended, blend,
       [&](BODY* copy) {
@@ -732,25 +767,33 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
         }
         for (corner_feature const& feature : corner_features_at(marked, passed)) {
           if (feature.is_hollow && feature.is_in_foot) {
-            holes.push_back(extension_of_corner_hole(feature, reach));
+            holes.push_back(extension_of_corner_hole(feature, get_entity_box(copy).diagonal(), 2.0 * reach));
             place_like(holes.back(), copy);
+            leave_dimples = leave_dimples || !feature.is_covered;
           } else if (feature.is_hollow) {
             for (auto const* rims : {&feature.rims.front(), &feature.rims.back()})
               mouths.add(rims->front()->face()->geometry()->equation().copy_surf());
           }
           std::optional<hole> const behind = hole_behind(lead_on_to_corner(feature), feature.is_hollow, marked);
           if (!behind) bl_sys_error(BL_UNFIN_SHEET);
+          if (!feature.is_hollow) on_pins.push_back(places_on(behind->faces));
           fill_hole(*behind);
         }
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(notched, plugs));
       },
       [&](BODY* added) {
-        plugs->lump() && !(mouths.planes.empty() && mouths.curved.empty())
-            ? drill_through(plugs, mouths, 2.0 * reach, added)
-            : delete_body(plugs);
+        removes_features = any_is_buried(on_pins, added);
+        bool const lead_out = !mouths.planes.empty() || !mouths.curved.empty();
+        if (lead_out && plugs->lump()) {
+          drill_through(plugs, mouths, 2.0 * reach, added);
+        } else {
+          removes_features =
+              fill_dimples(plugs, leave_dimples ? std::vector<BODY*>() : holes, added) || removes_features;
+        }
         for (BODY* each : holes) check_outcome(api_subtract(each, added));
       });
+  if (removes_features) sys_warning(BL_FEATURE_REMOVED);
 }
 
 bool reach_sunk_holes(ENTITY_LIST const& blended) {
