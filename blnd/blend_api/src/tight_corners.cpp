@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "blnd/blend_api/src/filled_holes.hpp"
+#include "blnd/blend_api/src/tight_ridges.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -32,7 +34,13 @@ struct chamfer_ranges {
   double flat = 0.0, wall = 0.0;
 
   explicit chamfer_ranges(COEDGE const* on_flat) {
-    auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find_ffblend_attrib(on_flat->edge()));
+    ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(on_flat->edge());
+    if (auto const* const by_offsets = entity_cast<ATTRIB_VAR_BLEND>(blend)) {
+      bool const is_square = perpendicular(coedge_mid_norm(on_flat), coedge_mid_norm(on_flat->partner()), QELresnor);
+      if (is_square) flat = wall = size_by_offsets(*by_offsets).value_or(0.0);
+      return;
+    }
+    auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(blend);
     if (!chamfer) return;
     flat = chamfer->left_range(), wall = chamfer->right_range();
     if (chamfer->left_face() != on_flat->face()) std::swap(flat, wall);

@@ -38,19 +38,10 @@ struct tight_ridge {
   bool is_convex;
 };
 
-std::optional<double> size_by_offsets(ATTRIB_VAR_BLEND const& chamfer) {
-  double sizes[2];
-  for (blend_surface_side const side : both_blend_sides) {
-    std::unique_ptr<var_radius> const law = chamfer.make_radius_object(side);
-    if (!law || law->type() == VAR_RAD_FIXED_DISTANCE || !law->is_const(&sizes[side])) return std::nullopt;
-  }
-  return std::fabs(sizes[0] - sizes[1]) < QELresabs ? std::optional(sizes[0]) : std::nullopt;
-}
-
 std::optional<tight_ridge> tight_ridge_at(ENTITY* entity) {
   EDGE* const edge = entity_cast<EDGE>(entity);
   ATTRIB_VAR_BLEND const* const chamfer = edge ? find_var_ffblend_attrib(edge) : nullptr;
-  if (!chamfer || !chamfer->is_VOR_VAR_CHAMFER() || edge->closed()) return std::nullopt;
+  if (!chamfer || edge->closed()) return std::nullopt;
   std::optional<double> const size = size_by_offsets(*chamfer);
   std::vector<FACE*> const rounds = faces_of(edge);
   if (!size || rounds.size() != 2) return std::nullopt;
@@ -151,7 +142,7 @@ bool is_as_wide_as_standard(ENTITY const* entity, double size) {
   EDGE const* const edge = entity_cast<EDGE>(entity);
   if (!edge) return true;
   ATTRIB_VAR_BLEND const* const chamfer = find_var_ffblend_attrib(edge);
-  std::optional<double> const own = chamfer && chamfer->is_VOR_VAR_CHAMFER() ? size_by_offsets(*chamfer) : std::nullopt;
+  std::optional<double> const own = chamfer ? size_by_offsets(*chamfer) : std::nullopt;
   if (!own || std::fabs(*own - size) > QELresabs) return false;
   std::vector<FACE*> const sides = faces_of(edge);
   return sides.size() == 2 && std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double share) {
@@ -161,6 +152,16 @@ bool is_as_wide_as_standard(ENTITY const* entity, double size) {
 }
 
 }  // namespace
+
+std::optional<double> size_by_offsets(ATTRIB_VAR_BLEND const& chamfer) {
+  if (!chamfer.is_VOR_VAR_CHAMFER()) return std::nullopt;
+  double sizes[2];
+  for (blend_surface_side const side : both_blend_sides) {
+    std::unique_ptr<var_radius> const law = chamfer.make_radius_object(side);
+    if (!law || law->type() == VAR_RAD_FIXED_DISTANCE || !law->is_const(&sizes[side])) return std::nullopt;
+  }
+  return std::fabs(sizes[0] - sizes[1]) < QELresabs ? std::optional(sizes[0]) : std::nullopt;
+}
 
 bool has_tight_ridges(ENTITY_LIST const& blended) { return !tight_ridges_in(blended).empty(); }
 

@@ -6,9 +6,16 @@
 // out where the rounds become tangent. So what it takes away is cut off, or filled in, as a solid.
 #pragma once
 
+#include <optional>
+
 #include "blnd/blend_api/src/crossing_blends.hpp"
 
 namespace qel {
+
+class ATTRIB_VAR_BLEND;
+
+// Of a chamfer that is measured by a ball of this radius all along; none of any other.
+std::optional<double> size_by_offsets(ATTRIB_VAR_BLEND const& chamfer);
 
 bool has_tight_ridges(ENTITY_LIST const& blended);
 void chamfer_tight_ridges(BODY* body, ENTITY_LIST const& blended, fix_all const& fix);
