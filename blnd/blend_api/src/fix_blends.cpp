@@ -472,6 +472,18 @@ class marked_blends {
     return run_all();
   }
   run_record run_in_parts() { return run_all(); }
+  // A ball that had followed another edge may have turned away from its own there. The blend of the part that is left
+  // would meet its own in a crease.
+  bool were_parted_by_an_edge() const {
+    return is_in_parts_ && tried.told.edge_followed && balls_round_a_ring_may_be_capped();
+  }
+  run_record run_straight_on_in_one_piece() {
+    return attempt([&] {
+      run_record const made = run_straight_on();
+      check_outcome(made.result);
+      if (made.made_in_parts) bl_sys_error(BL_UNFIN_SHEET);
+    });
+  }
   // Or the ball of the part beside a hole might roll on down the rim of that.
   bool are_parted_by_holes() const { return is_in_parts_ && holes_stay_open_below_blends() && meet_recesses(); }
 
@@ -1298,6 +1310,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
     {"with chamfers in tight ridges", &marked_blends::have_tight_ridges, &marked_blends::run_past_ridges},
     {"past holes, in one piece", &marked_blends::are_parted_by_holes, &marked_blends::run_past_recesses},
+    {"straight on, in one piece", &marked_blends::were_parted_by_an_edge, &marked_blends::run_straight_on_in_one_piece},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
