@@ -169,26 +169,8 @@ class blend_request {
     return graph;
   }
 
-  // Where fillets and rounds lie side by side, the ones take room from the others. Those that are like the first one
-  // come first, or the two sides of a rib would come out unlike.
-  void begin_with_those_like(EDGE const* first) {
-    if (!blends_of_one_convexity_come_first()) return;
-    edge_convexity_class const kind = blend_edge_convexity(first);
-    ENTITY_LIST like, others;
-    for (ENTITY* entity : entities()) {
-      EDGE* const edge = entity_cast<EDGE>(entity);
-      if (edge && edge->geometry()) (blend_edge_convexity(edge) == kind ? like : others).add(edge);
-    }
-    if (!others.empty()) like_first_->add_ent(like);
-  }
-
   EDGE* next_marked_edge() {
     if (limit() && !any_still_marked()) return nullptr;
-    if (!like_first_->list().empty()) {
-      for (ENTITY const* body : bodies_) {
-        if (EDGE* edge = get_next_edge_for_blend(body, like_first_->list())) return edge;
-      }
-    }
     for (ENTITY const* body : bodies_) {
       if (EDGE* edge = next_edge_of_unfinished_face(body)) return edge;
       if (EDGE* edge = get_next_edge_for_blend(body, limit())) return edge;
@@ -298,7 +280,6 @@ class blend_request {
 
   scoped_entity<LOP_PROTECTED_LIST> members_;
   int listed_count_ = 0;
-  scoped_entity<LOP_PROTECTED_LIST> like_first_{new LOP_PROTECTED_LIST};
   scoped_entity<LOP_PROTECTED_LIST> crossing_{new LOP_PROTECTED_LIST};  // On lands that have no room for them.
   ENTITY_LIST finished_faces_;
   repeated_face_search unfinished_faces_;
@@ -487,7 +468,6 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   std::vector<ENTITY_LIST> const graphs = several ? request.graphs() : std::vector<ENTITY_LIST>();
   notes.more_than_two_networks = graphs.size() > 2;
   notes.are_rounds = true;
-  if (several) request.begin_with_those_like(static_cast<EDGE*>(start));
   ENTITY_LIST const together = fix_distant_networks(graphs);
   auto const next = [&] {
     return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
