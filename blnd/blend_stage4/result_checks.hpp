@@ -46,7 +46,9 @@ std::optional<left_and_right<QELposition>> contacts_of_blend(EDGE const* edge, d
 // What the marked edges of a list ask for, in a form that outlives them and their marks.
 class asked_blends {
  public:
-  explicit asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning = chamfer_sizes::from_edge);
+  enum class parts { may_meet, are_apart };  // the requests that these are made in, where there are several
+  explicit asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning = chamfer_sizes::from_edge,
+                        parts made_in = parts::may_meet);
   asked_blends(asked_blends const&) = delete;
   asked_blends& operator=(asked_blends const&) = delete;
   ~asked_blends();
@@ -73,8 +75,9 @@ class asked_blends {
 
   asked_blends* outer_;  // the request of which this is a part
   std::vector<asked_blend> blends_;
-  std::vector<asked_blend> others_;        // that may be made with these: marked beside them before, or carried on
-  std::vector<CURVE const*> made_before_;  // under the edges of the outer requests that were blended in earlier steps
+  std::vector<asked_blend> others_;  // that may be made with these: marked beside them before, or carried on
+  parts made_in_;
+  std::vector<CURVE const*> made_before_;  // under the edges of other networks that were blended in earlier steps
   std::vector<unlisted_neighbour> neighbours_;
   std::vector<asked_blend> turnings_;  // what the blends would be along the unlisted edges across their ends
   bool reach_is_known_ = true;         // of all blends that are to be made

@@ -409,7 +409,7 @@ void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several
   if (!several) return check_outcome(make_in_turn());
   networks_made_in_turn const in_turn;
   faces_made_in_turn const since_now(edges);
-  check_outcome(asked_blends(edges, meaning).make(make_in_turn).result);
+  check_outcome(asked_blends(edges, meaning, asked_blends::parts::are_apart).make(make_in_turn).result);
 }
 
 // Of equally urgent graphs, that of the first edge comes first.

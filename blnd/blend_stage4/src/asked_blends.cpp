@@ -466,7 +466,8 @@ std::vector<asked_blend> requests_on(ENTITY_LIST const& entities) {
 
 asked_blends* asked_blends::innermost_ = nullptr;
 
-asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning) : outer_(innermost_) {
+asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, parts made_in)
+    : outer_(innermost_), made_in_(made_in) {
   ENTITY_LIST beside;
   for (ENTITY* entity : entities) {
     asked_blend asked;
@@ -495,6 +496,7 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning) :
   for (ENTITY const* entity : entities) beside.remove(entity);
   std::ranges::copy(requests_on(beside), std::back_inserter(others_));
   for (asked_blends const* request = outer_; request; request = request->outer_) {
+    if (request->made_in_ != parts::are_apart) continue;
     for (asked_blend const& asked : request->blends_) {
       if (asked.path->is_lost()) made_before_.push_back(asked.path);
     }
