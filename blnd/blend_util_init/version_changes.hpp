@@ -98,6 +98,10 @@ inline bool holes_stay_open_below_blends() { return version_at_least(17, 0, 0); 
 // go on round it. Before, they were refused, or one of them ran on.
 inline bool blends_go_round_corner_features() { return version_at_least(17, 0, 0); }
 
+// How far a blend reaches round a closed edge, such as the foot of an arm on a shaft, is asked at its quarters, too.
+// Before, only at opposite places, which may be alike.
+inline bool reach_is_asked_at_quarters() { return version_at_least(17, 0, 0); }
+
 // Blends that miss a mitre since the ball of one is too big for a face beside it, or since several edges lie between
 // them, are made one after the other, as are rounds that miss it at both ends of one. Before, they were refused.
 inline bool mitres_beside_narrow_faces_may_be_made_in_turn() { return version_at_least(17, 0, 0); }

@@ -1,6 +1,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <span>
 #include <utility>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
@@ -571,8 +572,10 @@ double reach_of_blend(EDGE const* edge) {
   constexpr double unknown = std::numeric_limits<double>::infinity();
   asked_blend asked;
   if (!take_request(asked, edge)) return unknown;
+  bool const varies_around = reach_is_asked_at_quarters() && is_ring(asked) && !is_ELLIPSE(edge->geometry());
+  constexpr double shares[] = {0.0, 0.5, 1.0, 0.25, 0.75};
   double farthest = 0.0;
-  for (double const share : {0.0, 0.5, 1.0}) {
+  for (double const share : std::span(shares).first(varies_around ? 5 : 3)) {
     std::optional<asked_section> const at = section_of(asked, asked.edge_range.interpolate(share));
     std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
     if (!place) return unknown;
