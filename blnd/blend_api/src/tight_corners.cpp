@@ -8,6 +8,7 @@
 
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_api/src/tight_ridges.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -75,6 +76,11 @@ COEDGE const* coedge_on_flat(EDGE const* edge) {
   return nullptr;
 }
 
+bool stops_before(VERTEX const* corner, EDGE const* edge) {
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
+  return blend && stop_angle_at(*blend, edge->start() == corner ? at_start : at_end) > 0.0;
+}
+
 std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended, corner_radii radii) {
   std::vector<tight_corner> found;
   for (ENTITY* entity : blended) {
@@ -87,6 +93,7 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended, corner_ra
     auto const goes_on = [&](COEDGE const* before, COEDGE const* after) {
       COEDGE const* const beside = before == flat ? after : before;
       return blended.contains(beside->edge()) && chamfer_ranges(beside) == ranges &&
+             !stops_before(before->end(), before->edge()) && !stops_before(before->end(), after->edge()) &&
              parallel(coedge_end_dir(before), coedge_start_dir(after), res_near_tangent.value());
     };
     bool const is_tight = ranges.flat > radius - QELresabs;
