@@ -430,6 +430,13 @@ bool walls_bend_slightly(ENTITY_LIST const& entities) {
   });
 }
 
+bool have_stops(ENTITY_LIST const& entities) {
+  return std::ranges::any_of(entities, [](ENTITY const* entity) {
+    ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(entity);
+    return blend && has_stop(*blend);
+  });
+}
+
 // Marked blends of one body, which can be made in the ways listed below.
 class marked_blends {
  public:
@@ -944,6 +951,8 @@ class marked_blends {
     return holes_stay_open_below_blends() ? covered_mouths::partly_but_for_slots : covered_mouths::wholly;
   }
   bool come_over_holes() const { return cover_holes(mouths_to_fill()); }
+  // Or the flat end of a blend would go on into a hole that runs askew.
+  bool stop_at_holes() const { return holes_stay_open_below_blends() && have_stops(entities_) && come_over_holes(); }
   run_record run_over_holes() {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record const made = run_over_holes_covered(mouths_to_fill());
@@ -1299,6 +1308,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"above holes in corners first", &marked_blends::meet_above_holes, &marked_blends::run_above_holes},
     {"past bosses on corners first", &marked_blends::go_round_under_bosses, &marked_blends::run_before_building},
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
+    {"over holes at stops first", &marked_blends::stop_at_holes, &marked_blends::run_over_holes},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
