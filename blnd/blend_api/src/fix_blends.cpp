@@ -1005,6 +1005,11 @@ class marked_blends {
     return may_reshape_ && std::ranges::any_of(entities_, is_VERTEX) && is_solid_body(body_) &&
            drilled_holes_are_near(entities_);
   }
+  // A blend finds no end on the mouth of a hole.
+  bool stop_near_holes() const {
+    return may_reshape_ && holes_stay_open_below_blends() && have_stops(entities_) && is_solid_body(body_) &&
+           drilled_holes_are_near(entities_);
+  }
   // Else the boss may go with the strip, or one of the blends find no way round it.
   bool go_round_under_bosses() const {
     return may_reshape_ && holes_stay_open_below_blends() && all_are(convex_edge_class) &&
@@ -1331,6 +1336,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
      &marked_blends::run_with_caps_on_edges},
     {"past holes in corners", &marked_blends::mix_beside_holes, &marked_blends::run_before_drilling},
     {"past flush holes", &marked_blends::come_over_flush_holes, &marked_blends::run_before_drilling},
+    {"past holes at stops", &marked_blends::stop_near_holes, &marked_blends::run_before_drilling},
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"past near walls at the ends", &marked_blends::end_before_next_face, &marked_blends::run_past_near_end_walls},
