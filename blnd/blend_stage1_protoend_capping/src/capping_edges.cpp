@@ -198,10 +198,6 @@ VERTEX* vertex_for(cap_edge_end const& end) {
 //
 // The crossings are those at the coedge's own start and end.
 void splice(COEDGE* coedge, face_face_int const* start, face_face_int const* end, bool closed) {
-  // Another edge has been put in at the same corner since the crossing was found, so it no longer names a gap.
-  for (face_face_int const* crossing : {start, end}) {
-    if (crossing && crossing->entering->next() != crossing->leaving) sys_error(BL_BAD_LOOP);
-  }
   COEDGE* const partner = coedge->partner();
   cap_link(coedge, closed ? coedge : partner);
   cap_link(partner, closed ? partner : coedge);
@@ -218,6 +214,9 @@ void splice(COEDGE* coedge, face_face_int const* start, face_face_int const* end
     if (!closed || !start) join(end->entering, closed ? coedge : partner);
   }
 }
+
+// Another edge may have been put in at the same corner since the crossing was found.
+bool names_gap(face_face_int const* crossing) { return !crossing || crossing->entering->next() == crossing->leaving; }
 
 LOOP* append_empty_loop(FACE* face) {
   auto* const loop = new LOOP();
@@ -296,6 +295,8 @@ COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_su
                        double edge_tolerance, cap_direction direction, blend_end which_end, bool join_end) {
   if (!caps_keep_local_tolerances()) start.tolerance = end.tolerance = edge_tolerance = QELresabs;
   if (end.crossing && end.crossing->inside_edge()) split_at_end(start.crossing, end.crossing);
+  // Before anything is made that no loop would hold.
+  if (!names_gap(start.crossing) || (join_end && !names_gap(end.crossing))) sys_error(BL_BAD_LOOP);
 
   bool const ends_meet = start.position == end.position;
   VERTEX* const start_vertex = vertex_for(start);
