@@ -230,6 +230,10 @@ inline bool blends_follow_edges_drawn_out() { return version_at_least(17, 0, 0);
 // after the other. Before, in one sheet.
 inline bool crossing_networks_are_made_in_turn() { return version_at_least(17, 0, 0); }
 
+// A round goes on from its edge along another one that an earlier blend has left there only where its ball has room to
+// roll beside that. Before, also along an equal blend of its own convexity, from where it filled up the next gap.
+inline bool rounds_go_on_only_where_balls_have_room() { return version_at_least(17, 0, 0); }
+
 // An edge that is made before those of the other convexity brings along the blends that it meets in a vertex blend at
 // its far end.
 inline bool edges_made_first_bring_their_blends_along() { return version_at_least(10, 0, 0); }

@@ -82,11 +82,11 @@ class awaited_network {
 
   // Those that the last fix, of blends of that convexity, has left in place of some of these. They belong to the
   // network from now on.
-  ENTITY_LIST take_replaced_edges(edge_convexity_class earlier) {
+  ENTITY_LIST take_replaced_edges(edge_convexity_class earlier, double radius) {
     ENTITY_LIST found;
     if (!replaced_ || is_begun_) return found;
     bool const is_whole = !is_broken() && !is_used_up();
-    if (!is_whole) found = replaced_->find(earlier);
+    if (!is_whole) found = replaced_->find(earlier, radius);
     if (!is_whole && found.empty()) return found;
     pieces_->add_ent(found);
     *this = awaited_network(ENTITY_LIST(pieces_->list()), true);
@@ -226,9 +226,9 @@ class blend_request {
     return joined;
   }
 
-  ENTITY_LIST take_replaced_edges(edge_convexity_class earlier) {
+  ENTITY_LIST take_replaced_edges(edge_convexity_class earlier, double radius) {
     ENTITY_LIST found;
-    for (awaited_network& each : networks_) found.add(each.take_replaced_edges(earlier));
+    for (awaited_network& each : networks_) found.add(each.take_replaced_edges(earlier, radius));
     members_->add_ent(found);
     return found;
   }
@@ -435,7 +435,8 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       chamfer_graph(graph, left_range, right_range);
       // A chamfer is measured on the faces of its own edge.
-      if (notes.edges_may_be_replaced && !request.take_replaced_edges(kind).empty()) bl_sys_error(BL_BLEND_TOO_BIG);
+      if (notes.edges_may_be_replaced && !request.take_replaced_edges(kind, 0.0).empty())
+        bl_sys_error(BL_BLEND_TOO_BIG);
       start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
     }
     request.check_that_all_were_begun(notes);
@@ -484,7 +485,8 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
       if (rims_come_late(graph, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, start);
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
-      if (notes.edges_may_be_replaced) check_outcome(api_set_const_rounds(request.take_replaced_edges(kind), radius));
+      if (notes.edges_may_be_replaced)
+        check_outcome(api_set_const_rounds(request.take_replaced_edges(kind, radius), radius));
     }
     request.check_that_all_were_begun(notes);
   };

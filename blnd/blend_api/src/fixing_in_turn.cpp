@@ -15,6 +15,7 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
+#include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
@@ -190,13 +191,18 @@ void go_on_along(EDGE* next, EDGE const* edge, blend_end end, ENTITY_LIST& part)
   part.add(next);
 }
 
-// Convex blends that cut into the ring at the foot of something put new edges into it, along their faces.
+// Convex blends that cut into the ring at the foot of something put new edges into it, along their faces. So do other
+// feet that reach it, but these leave the ball no room there.
 void close_ring(ENTITY* piece, ENTITY_LIST& part) {
   auto* const edge = static_cast<EDGE*>(piece);
   ENTITY_LIST chain{edge};
   check_outcome(api_smooth_edge_seq(edge, chain));
   bool const is_open = !edge->closed() && chain.iteration_count() > 1;
-  if (is_open && find<ATTRIB_CONST_ROUND>(edge)) propogate_round_attribute(edge, part);
+  auto const* const round = find<ATTRIB_CONST_ROUND>(edge);
+  auto const has_no_room = [&](EDGE const* each) {
+    return !blended(each) && is_too_tight_for_a_ball(each, round->radius());
+  };
+  if (is_open && round && std::ranges::none_of(chain.array<EDGE>(), has_no_room)) propogate_round_attribute(edge, part);
 }
 
 // Gives whether a corner has moved.

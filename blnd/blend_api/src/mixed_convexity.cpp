@@ -21,6 +21,7 @@
 #include "blnd/blend_api/src/chamfer_room.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/halved_blends.hpp"
+#include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/rounded_flats.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/slanting_ends.hpp"
@@ -834,8 +835,10 @@ struct network_partings {
 ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, network_partings const& partings) {
   ENTITY_LIST chain{edge};
   check_outcome(api_smooth_edge_seq(edge, chain));
+  auto const* const round = find<ATTRIB_CONST_ROUND>(edge);
   auto const is_left_out = [&](EDGE const* from, EDGE const* next) {
-    if (new_edges.contains(next) || blended(next)) return false;
+    if (blended(next)) return false;
+    if (new_edges.contains(next)) return round && is_too_tight_for_a_ball(next, round->radius());
     return has_mark(from, base_group) || has_mark(next, to_stay_sharp);
   };
   auto const is_stopped = [](VERTEX const* vertex, EDGE const* from, EDGE const* next) {

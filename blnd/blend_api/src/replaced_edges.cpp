@@ -4,7 +4,11 @@
 
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -17,6 +21,17 @@ edge_convexity_class common_convexity(ENTITY_LIST const& blended) {
     if (kind != common) return other_edge_class;
   }
   return common;
+}
+
+bool is_too_tight_for_a_ball(EDGE const* edge, double radius) {
+  if (!rounds_go_on_only_where_balls_have_room()) return false;
+  double const towards_ball = blend_edge_convexity(edge) == convex_edge_class ? radius : -radius;
+  return std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
+    if (!face->geometry()) return false;
+    surface const& beside = face->geometry()->equation();
+    double const bend = beside.eval_cross(beside.find_foot(edge->mid_pos()).uv, edge_mid_dir(edge));
+    return (face->sense() == FORWARD ? bend : -bend) * towards_ball > 1.0 - QELresfit;
+  });
 }
 
 replaced_edges::replaced_edges(ENTITY_LIST const& blended)
@@ -34,7 +49,7 @@ replaced_edges::replaced_edges(ENTITY_LIST const& blended)
   }
 }
 
-ENTITY_LIST replaced_edges::find(edge_convexity_class earlier) const {
+ENTITY_LIST replaced_edges::find(edge_convexity_class earlier, double radius) const {
   ENTITY_LIST found;
   if (earlier != convex_edge_class && earlier != concave_edge_class) return found;
   edge_convexity_class const kind = earlier == convex_edge_class ? concave_edge_class : convex_edge_class;
@@ -44,7 +59,8 @@ ENTITY_LIST replaced_edges::find(edge_convexity_class earlier) const {
   };
   for (ENTITY const* face : beside) {
     for (EDGE* edge : edges_of(face)) {
-      if (std::ranges::any_of(faces_of(edge), is_new) && blend_edge_convexity(edge) == kind && !blended(edge))
+      if (std::ranges::any_of(faces_of(edge), is_new) && blend_edge_convexity(edge) == kind && !blended(edge) &&
+          !is_too_tight_for_a_ball(edge, radius))
         found.add(edge);
     }
   }

@@ -13,6 +13,10 @@ namespace qel {
 // That of all edges of the list, or `other_edge_class` if they differ.
 edge_convexity_class common_convexity(ENTITY_LIST const& blended);
 
+// Whether a face is as tight across the edge as the ball, or tighter, as that of an equal blend of the same convexity
+// is. There the ball can't roll along the edge, and would turn off into a gap beside it.
+bool is_too_tight_for_a_ball(EDGE const* edge, double radius);
+
 class replaced_edges {
  public:
   // While these edges are there.
@@ -20,8 +24,9 @@ class replaced_edges {
 
   // The edges that part the faces that were beside them from new ones, have their convexity and no blend yet. None
   // unless the earlier blends had the other convexity: those of the same leave such edges wherever they end. Nor where
-  // more than two of these blends met, since nothing tells how they would do that now.
-  ENTITY_LIST find(edge_convexity_class earlier) const;
+  // more than two of these blends met, since nothing tells how they would do that now. Nor where a ball of that radius
+  // has no room; 0 stands for another blend.
+  ENTITY_LIST find(edge_convexity_class earlier, double radius) const;
 
  private:
   scoped_entity<LOP_PROTECTED_LIST> beside_convex_, beside_concave_;
