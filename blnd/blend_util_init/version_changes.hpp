@@ -1023,9 +1023,9 @@ inline bool springs_may_run_smoothly_past_a_mitre() { return version_at_least(15
 // Where the sequence goes on, a cap keeps its place among the options. Before, it came last.
 inline bool caps_keep_their_rank_where_the_sequence_goes_on() { return version_at_least(14, 0, 0); }
 
-// A ball rolls on between walls that are tangent, as from the round on top of a boss to its side. Before, the second
-// one could cut it off.
-inline bool balls_roll_on_to_tangent_walls() { return version_at_least(17, 0, 0); }
+// A ball rolls on between faces that are tangent, if both have room for it, as from the wall of a tank to its dome.
+// Before, the second one could cut it off.
+inline bool balls_roll_on_to_tangent_faces() { return version_at_least(17, 0, 0); }
 
 // A blend that rolls on beside a mitre is mitred itself. Before, it was taken to go on.
 inline bool rolled_on_blends_end_in_the_mitre() { return version_at_least(14, 0, 0); }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
@@ -176,19 +178,15 @@ struct sorted_contact {
   bl_ent_list* options() const { return contact->transitions(side); }
 };
 
-// How tightly a face bends round the ball there, for how the ball itself does; at most 0 where it bends away. None
-// where it is not known on which side the ball lies.
+// How tightly a face bends round the ball there; at most 0 where it bends away. None where it is not known on which
+// side the ball lies.
 std::optional<double> bend_round_ball(sorted_contact const& at, FACE const* face) {
   ATT_BL_SEG const* const segment = find_seg_attrib(at.corner);
   if (!segment || segment->convexity() == bl_convexity_unknown) return std::nullopt;
-  auto const tightest = [&](FACE const* each) {
-    std::unique_ptr<surface> const shape = outward_surface(each);
-    surface_foot const foot = shape->find_foot(at.contact->point(), NULL_REF, {.curvatures = true});
-    auto const [one, other] = foot.curvatures.curvature;
-    return segment->convexity() == bl_convex ? std::max(one, other) : std::max(-one, -other);
-  };
-  double const ball = tightest(at.corner->face());
-  return ball > 0.0 ? std::optional(tightest(face) / ball) : std::nullopt;
+  std::unique_ptr<surface> const shape = outward_surface(face);
+  surface_foot const foot = shape->find_foot(at.contact->point(), NULL_REF, {.curvatures = true});
+  auto const [one, other] = foot.curvatures.curvature;
+  return segment->convexity() == bl_convex ? std::max(one, other) : std::max(-one, -other);
 }
 
 // Whether the face onto which the spring would roll bends round the ball about as tightly as that is round, as an
@@ -197,20 +195,31 @@ std::optional<double> bend_round_ball(sorted_contact const& at, FACE const* face
 bool bends_too_tightly(sorted_contact const& at) {
   constexpr double tight = 0.5;
   bl_ent_list const* const onto = face_rollon(at.options());
-  return onto && bend_round_ball(at, static_cast<FACE const*>(onto->entity)).value_or(0.0) > tight;
+  double const ball = onto ? bend_round_ball(at, at.corner->face()).value_or(0.0) : 0.0;
+  return ball > 0.0 && *bend_round_ball(at, static_cast<FACE const*>(onto->entity)) > tight * ball;
 }
 
-// Whether the ball comes to a tangent wall, and neither that nor the one before bends round it, as the wall of a boss
-// and the round on its top. A cap would cut the blend off there, along a line where it all but touches the wall.
-bool comes_to_tangent_wall(sorted_contact const& at) {
-  constexpr double hardly = 1e-3;
-  auto const leaves_room = [&](FACE const* face) { return bend_round_ball(at, face).value_or(1.0) < hardly; };
+// Whether the ball comes to a face that is tangent to the one before, and has room on both, as the wall of a boss and
+// the round on its top, or the bend of a pipe and its straight part. A cap would cut the blend off there, along a line
+// where it all but touches that face.
+bool comes_to_tangent_face(sorted_contact const& at) {
+  constexpr double room = 0.95;  // As an equal round is just too tight for the ball.
   bl_ent_list const* const onto = face_rollon(at.options());
   FACE const* const from = entity_cast<FACE>(at.contact->support()->entity);
   double t = 0.0;
   COEDGE const* const crossed = at.contact->capping_coed(at.side, t);
-  return onto && from && crossed && bl_edge_param_smooth(crossed->edge(), t) && leaves_room(from) &&
-         leaves_room(static_cast<FACE const*>(onto->entity));
+  if (!onto || !from || !crossed || !bl_edge_param_smooth(crossed->edge(), t)) return false;
+
+  // A chamfer is as wide as the ball is big.
+  auto const* const marker = find<ATTRIB_EXPBLEND>(at.corner->face());
+  auto const* const blend = marker ? entity_cast<ATTRIB_FFBLEND>(marker->imp_blend()) : nullptr;
+  double const ball = blend ? 1.0 / std::max(blend->blend_size(true), blend->blend_size(false))
+                            : bend_round_ball(at, at.corner->face()).value_or(0.0);
+  auto const leaves_room = [&](FACE const* face) {
+    std::optional<double> const bend = bend_round_ball(at, face);
+    return bend && *bend < room * ball;
+  };
+  return ball > 0.0 && leaves_room(from) && leaves_room(static_cast<FACE const*>(onto->entity));
 }
 
 // Whether the face ends at an edge on which the ball is to rest beside other edges of its chain, or at one that goes on
@@ -260,7 +269,7 @@ wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end
                  (!leads_to_cross_edge(corner, side) || (end == bl_end_vertex_blend && bends_too_tightly(at)));
   }
 
-  if (balls_roll_on_to_tangent_walls() && end == bl_end_closed && is_side_cap(ahead) && comes_to_tangent_wall(at))
+  if (balls_roll_on_to_tangent_faces() && end == bl_end_closed && is_side_cap(ahead) && comes_to_tangent_face(at))
     return {.cap = cap_place::last};
 
   bool const passes_mitre = mitre && (rolls_past_mitre || rolls_on_own_edge(contact, other, side));
