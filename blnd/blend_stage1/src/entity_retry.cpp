@@ -401,7 +401,7 @@ bool leaves_part_of_rim(ENTITY_LIST const& chain, BODY const* sheet) {
   constexpr double widest_gap = 0.25;
   EDGE const* const rim = chain.count() == 1 ? entity_cast<EDGE>(chain.first()) : nullptr;
   ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(rim);
-  if (!rim || !rim->closed() || !rim->periodic() || !blend || !blend->convex()) return false;
+  if (!rim || !rim->closed() || !rim->periodic() || !is_ATTRIB_CONST_ROUND(blend) || !blend->convex()) return false;
   double const turn = rim->param_range().length();
   std::vector<double> feet;
   for (COEDGE const* coedge : coedges_of(sheet)) {
