@@ -699,20 +699,57 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
 
 namespace {
 
-// A hole in the foot of a corner goes on straight through the blends.
-BODY* extension_of_corner_hole(corner_feature const& feature, double depth, double height) {
-  std::vector<COEDGE*> const& rims = feature.rims.back();
-  surface const& wall = rims.front()->partner()->face()->geometry()->equation();
-  auto const is_round = [&](COEDGE const* rim) {
-    return bl_same_surfs(rim->partner()->face()->geometry()->equation(), wall);
-  };
-  QELunit_vector const out = coedge_mid_norm(rims.front());
-  if (!is_cylinder(&wall) || !std::ranges::all_of(rims, is_round) || !biparallel(as<cone>(wall).base.normal, out))
-    bl_sys_error(BL_UNFIN_SHEET, rims.front()->edge());
-  ellipse const& round = as<cone>(wall).base;
-  QELposition const foot = round.centre + dot(coedge_mid_pos(rims.front()) - round.centre, out) * out;
-  return make_cylinder(foot - depth * out, foot + height * out, round.major_axis.len());
+std::vector<QELposition> places_on(ENTITY_LIST const& faces) {
+  std::vector<QELposition> places;
+  for (ENTITY const* face : faces) {
+    for (EDGE const* edge : edges_of(face)) {
+      places.push_back(edge_start_pos(edge));
+      places.push_back(edge_mid_pos(edge));
+    }
+  }
+  return places;
 }
+
+// A hole in the foot of a corner goes on straight through the blends, at each end where it is open.
+class corner_hole {
+ public:
+  explicit corner_hole(corner_feature const& feature) : out_(coedge_mid_norm(feature.rims.back().front())) {
+    std::vector<COEDGE*> const& rims = feature.rims.back();
+    surface const& wall = rims.front()->partner()->face()->geometry()->equation();
+    auto const is_round = [&](COEDGE const* rim) {
+      return bl_same_surfs(rim->partner()->face()->geometry()->equation(), wall);
+    };
+    if (!is_cylinder(&wall) || !std::ranges::all_of(rims, is_round) ||
+        perpendicular(as<cone>(wall).base.normal, out_, QELresnor))
+      bl_sys_error(BL_UNFIN_SHEET, rims.front()->edge());
+    round_ = as<cone>(wall).base;
+  }
+
+  BODY* extend(hole const& behind, double height) const {
+    QELinterval length, open;
+    for (QELposition const& place : places_on(behind.faces)) length |= QELinterval(place_along(place));
+    for (LOOP const* mouth : behind.mouths) {
+      for (EDGE const* rim : edges_of(mouth)) {
+        for (QELposition const& place : {edge_start_pos(rim), edge_mid_pos(rim)})
+          open |= QELinterval(place_along(place));
+      }
+    }
+    double const beyond = height / std::fabs(dot(round_.normal, out_));
+    auto const end_of = [&](double last, double last_open, double way_out) {
+      return std::fabs(last - last_open) < QELresabs ? last + way_out : 0.5 * (last + last_open);
+    };
+    double const from = end_of(length.start_pt(), open.start_pt(), -beyond),
+                 to = end_of(length.end_pt(), open.end_pt(), beyond);
+    return make_cylinder(round_.centre + from * round_.normal, round_.centre + to * round_.normal,
+                         round_.major_axis.len());
+  }
+
+ private:
+  double place_along(QELposition const& place) const { return dot(place - round_.centre, round_.normal); }
+
+  QELunit_vector out_;
+  ellipse round_;
+};
 
 // What a hole leads on to beside its own walls, such as a groove, is filled where the blends cover it. Uses the plugs
 // up, and answers whether there was any.
@@ -726,17 +763,6 @@ bool fill_dimples(BODY* plugs, std::vector<BODY*> const& holes, BODY* added) {
   }
   check_outcome(api_unite(plugs, added));
   return true;
-}
-
-std::vector<QELposition> places_on(ENTITY_LIST const& faces) {
-  std::vector<QELposition> places;
-  for (ENTITY const* face : faces) {
-    for (EDGE const* edge : edges_of(face)) {
-      places.push_back(edge_start_pos(edge));
-      places.push_back(edge_mid_pos(edge));
-    }
-  }
-  return places;
 }
 
 bool any_is_buried(std::vector<std::vector<QELposition>> const& pins, BODY const* added) {
@@ -766,9 +792,9 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
           if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
         }
         for (corner_feature const& feature : corner_features_at(marked, passed)) {
+          std::optional<corner_hole> in_foot;
           if (feature.is_hollow && feature.is_in_foot) {
-            holes.push_back(extension_of_corner_hole(feature, get_entity_box(copy).diagonal(), 2.0 * reach));
-            place_like(holes.back(), copy);
+            in_foot.emplace(feature);
             leave_dimples = leave_dimples || !feature.is_covered;
           } else if (feature.is_hollow) {
             for (auto const* rims : {&feature.rims.front(), &feature.rims.back()})
@@ -776,6 +802,10 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
           }
           std::optional<hole> const behind = hole_behind(lead_on_to_corner(feature), feature.is_hollow, marked);
           if (!behind) bl_sys_error(BL_UNFIN_SHEET);
+          if (in_foot) {
+            holes.push_back(in_foot->extend(*behind, 2.0 * reach));
+            place_like(holes.back(), copy);
+          }
           if (!feature.is_hollow) on_pins.push_back(places_on(behind->faces));
           fill_hole(*behind);
         }

@@ -1032,9 +1032,11 @@ class marked_blends {
     return blends_pass_behind_thin_lugs() && pass_over_low_holes(entities_) && go_past_notches_of_edges();
   }
   run_record run_past_notches_of_edges() {
-    // Where the edges are whole again, holes beside them may still be covered.
+    // Where the edges are whole again, holes beside them may still be covered, or corners be gone.
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) {
-      fix_to_the_ends(body, part, holes_stay_open_below_blends() && covers_open_holes(part, covered_mouths::partly));
+      fix_to_the_ends(body, part,
+                      (holes_stay_open_below_blends() && covers_open_holes(part, covered_mouths::partly)) ||
+                          (blends_go_round_corner_features() && !corner_features_at(part, /*passed=*/false).empty()));
     };
     return attempt([&] { blend_notched_edges(body_, entities_, fix_part); });
   }
