@@ -157,6 +157,17 @@ std::vector<lost_place> places_lost_beside_features(own_geometry const& own) {
   return places;
 }
 
+// Whether a fillet between planes comes that far from its edge, as its ball touches them before.
+bool ends_before(asked_blend const& asked, QELvector const& offset) {
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  if (!place || is_convex(asked)) return false;
+  return std::ranges::any_of(std::array{place->contacts.left, place->contacts.right}, [&](QELposition const& contact) {
+    QELvector const across = contact - at->root;
+    return dot(offset, across) > across % across + QELresfit * across.len();
+  });
+}
+
 // Where the edge runs beside the line of the blended one and wholly beyond one of its ends, the way to its nearer end.
 std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE const* edge) {
   constexpr double nearly_parallel = 0.95;
@@ -171,8 +182,8 @@ std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE con
   if (!is_beyond || std::abs(dot(normalise(far - near), path.eval_direction(t))) < nearly_parallel) return std::nullopt;
   QELvector const offset = near - path.eval_position(t);
   // There are many such lines in a body, and most of them are far from the blend, or behind its faces.
-  bool const may_be_met =
-      offset.len() < allowance * width_at(asked, middle) && !plane_supports(asked).hide(near, QELresfit);
+  bool const may_be_met = offset.len() < allowance * width_at(asked, middle) &&
+                          !plane_supports(asked).hide(near, QELresfit) && !ends_before(asked, offset);
   return may_be_met ? std::optional(offset) : std::nullopt;
 }
 
