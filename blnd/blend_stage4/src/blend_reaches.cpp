@@ -79,6 +79,9 @@ bool is_straight_past(asked_blend const& asked, blend_end end, QELposition const
   QELunit_vector const onwards = end == at_start ? -path.eval_direction(t) : path.eval_direction(t);
   QELvector const offset = point - from;
   double const along = dot(offset, onwards);
+  // A fillet always has its floor beside it, even where it has left its wall.
+  constexpr double farthest_on_floor = 2.0;
+  if (!is_convex(asked) && along > farthest_on_floor * reach) return false;
   return along > 0.0 && cross(offset, onwards).len() < reach &&
          is_beside_body(
              asked.body, [&](double share) { return from + share * along * onwards; }, along, reach);
