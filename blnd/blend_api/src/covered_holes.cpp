@@ -805,6 +805,11 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
           if (in_foot) {
             holes.push_back(in_foot->extend(*behind, 2.0 * reach));
             place_like(holes.back(), copy);
+            // Other holes that cross it may come out below the blends.
+            for (LOOP const* mouth : behind->mouths) {
+              if (is_covered_mouth(ring_of(mouth->start()), edges_in(marked), reach, covered_mouths::partly))
+                mouths.add(mouth->face()->geometry()->equation().copy_surf());
+            }
           }
           if (!feature.is_hollow) on_pins.push_back(places_on(behind->faces));
           fill_hole(*behind);
