@@ -35,10 +35,6 @@ inline bool near_misses_are_told_apart() { return version_at_least(17, 0, 0); }
 // The blends of a network are made in the order in which a walk along it meets them. Before, as they lie in the body.
 inline bool blends_are_made_along_their_network() { return version_at_least(16, 0, 0); }
 
-// The rounds of a call are made in the order in which they are listed. Before, those after the first network came as
-// they lie in the body.
-inline bool rounds_come_as_listed() { return version_at_least(17, 0, 0); }
-
 // Networks that lie far from all others share one fix. Before, each had its own.
 inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); }
 

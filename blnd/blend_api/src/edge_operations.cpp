@@ -471,8 +471,7 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   notes.are_rounds = true;
   ENTITY_LIST const together = fix_distant_networks(graphs);
   auto const next = [&] {
-    return notes.networks_keep_their_order || rounds_come_as_listed() ? request.next_listed_edge()
-                                                                      : request.next_marked_edge();
+    return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
   };
   if (together.contains(start)) start = next();
   auto const make = [&] {
