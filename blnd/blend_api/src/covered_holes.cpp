@@ -401,15 +401,30 @@ std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, dou
   return ends;
 }
 
-// A hole ends where it comes out of what has been added. Farther on there may be more, as at the opposite wall.
-void keep_what_touches(BODY* plugs, BODY* drilled) {
+// Whether one of the faces of a lump lies on the solid.
+bool rests_on(LUMP const* lump, solid_classifier const& solid) {
+  return std::ranges::any_of(faces_of(lump), [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* side) {
+      if (!side->edge()->geometry()) return false;
+      QELunit_vector const out = coedge_mid_norm(side), inward = normalise(cross(out, coedge_mid_dir(side)));
+      return solid.classify(coedge_mid_pos(side) + QELresfit * (inward + out)) == point_inside;
+    });
+  });
+}
+
+// A hole ends where it comes out of what has been added. Farther on it would end blind at the opposite wall. But what
+// lies there beside a slot, on no wall, is a remainder that it goes through.
+void keep_what_is_open(BODY* plugs, BODY const* blended, BODY* drilled) {
   solid_classifier const within(faces_of(plugs));
+  std::optional<solid_classifier> solid;
   auto const touches = [&](EDGE const* edge) {
     return within.classify(edge_start_pos(edge)) != point_outside ||
            within.classify(edge_mid_pos(edge)) != point_outside;
   };
   for (LUMP const* lump : lumps_of(drilled)) {
     if (std::ranges::any_of(edges_of(lump), touches)) continue;
+    if (!solid) solid.emplace(faces_of(blended));
+    if (!rests_on(lump, *solid)) continue;
     for (FACE* face : faces_of(lump)) kf(face, /*remove_empty_owners=*/true);
   }
 }
@@ -427,14 +442,15 @@ std::vector<BODY*> lumps_apart(BODY* body) {
 }
 
 // A hole may run along what has been added, and comes out only at the far end of that.
-BODY* drill_for(BODY* plug, mouth_surfaces const& mouths, double depth, BODY* added, solid_classifier const& solid) {
+BODY* drill_for(BODY* plug, mouth_surfaces const& mouths, double depth, BODY const* blended, BODY* added,
+                solid_classifier const& solid) {
   constexpr int most_doublings = 10;
   auto const is_buried = [&](QELposition const& end) { return solid.classify(end) == point_inside; };
   for (int doublings = 0; doublings <= most_doublings; ++doublings, depth *= 2.0) {
     BODY* const longer = copy_without_marks(plug);
     if (std::ranges::none_of(lengthen(longer, mouths, depth, solid), is_buried)) {
       check_outcome(api_intersect(copy_without_marks(added), longer));
-      keep_what_touches(plug, longer);
+      keep_what_is_open(plug, blended, longer);
       return longer;
     }
     delete_body(longer);
@@ -444,12 +460,12 @@ BODY* drill_for(BODY* plug, mouth_surfaces const& mouths, double depth, BODY* ad
 
 // Uses the plugs up. Holes that lie apart in the body may run into each other in what has been added, as one through a
 // wall and one through the floor do.
-void drill_through(BODY* plugs, mouth_surfaces const& mouths, double depth, BODY* added) {
+void drill_through(BODY* plugs, mouth_surfaces const& mouths, double depth, BODY const* blended, BODY* added) {
   std::vector<BODY*> drills;
   {
     solid_classifier const solid(faces_of(added));
     for (BODY* plug : lumps_apart(plugs)) {
-      BODY* const drill = drill_for(plug, mouths, depth, added, solid);
+      BODY* const drill = drill_for(plug, mouths, depth, blended, added, solid);
       delete_body(plug);
       if (!drill->lump()) {
         delete_body(drill);
@@ -694,7 +710,7 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         plugs = copy_without_marks(copy);
         check_outcome(api_subtract(drilled, plugs));
       },
-      [&](BODY* added) { drill_through(plugs, mouths, 2.0 * reach, added); });
+      [&](BODY* added) { drill_through(plugs, mouths, 2.0 * reach, body, added); });
 }
 
 namespace {
@@ -821,7 +837,7 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
         removes_features = any_is_buried(on_pins, added);
         bool const lead_out = !mouths.planes.empty() || !mouths.curved.empty();
         if (lead_out && plugs->lump()) {
-          drill_through(plugs, mouths, 2.0 * reach, added);
+          drill_through(plugs, mouths, 2.0 * reach, body, added);
         } else {
           removes_features =
               fill_dimples(plugs, leave_dimples ? std::vector<BODY*>() : holes, added) || removes_features;
@@ -895,7 +911,7 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
         check_outcome(api_subtract(drilled, plugs));
         mouths.planes = mouths_of(filled, plugs);
       },
-      [&](BODY* added) { drill_through(std::exchange(plugs, nullptr), mouths, 2.0 * reach, added); });
+      [&](BODY* added) { drill_through(std::exchange(plugs, nullptr), mouths, 2.0 * reach, body, added); });
   if (plugs) delete_body(plugs);
 }
 
@@ -1016,7 +1032,7 @@ void blend_before_building(BODY* body, ENTITY_LIST const& blended,
         mouths.planes = mouths_of(filled, plugs);
         fill_bores(plugs, mouths);
       },
-      [&](BODY* taken) { drill_through(plugs, mouths, 2.0 * reach, taken); });
+      [&](BODY* taken) { drill_through(plugs, mouths, 2.0 * reach, body, taken); });
 }
 
 }  // namespace qel
