@@ -195,6 +195,14 @@ void add_with_crossing_ones(hole added, std::vector<hole>& known) {
   known.push_back(std::move(added));
 }
 
+ENTITY_LIST marked_edges_of(BODY* body) {
+  ENTITY_LIST marked;
+  for (EDGE* edge : edges_of(body)) {
+    if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+  }
+  return marked;
+}
+
 // The mouths in the faces beside the blended edges that their blends cover.
 std::vector<LOOP*> mouths_under(ENTITY_LIST const& blended, covered_mouths extent) {
   ENTITY_LIST found;
@@ -682,10 +690,7 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
   fill_on_reshaped_copy(
       body, blended, blend,
       [&](BODY* copy) {
-        ENTITY_LIST marked;
-        for (EDGE* edge : edges_of(copy)) {
-          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
-        }
+        ENTITY_LIST const marked = marked_edges_of(copy);
         std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked, extent));
         if (holes_stay_open_below_blends()) {
           std::ranges::move(join_split_mouths(marked, covered_by(marked, extent), cut_edges::inner_at_corners),
@@ -803,11 +808,14 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
   fill_on_reshaped_copy(
       body, blended, blend,
       [&](BODY* copy) {
-        ENTITY_LIST marked;
-        for (EDGE* edge : edges_of(copy)) {
-          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
-        }
-        for (corner_feature const& feature : corner_features_at(marked, passed)) {
+        constexpr int most_features = 100;
+        for (int i = 0;; ++i) {
+          // One may end in another, and look otherwise once that is gone.
+          ENTITY_LIST const marked = marked_edges_of(copy);
+          std::vector<corner_feature> const features = corner_features_at(marked, passed);
+          if (features.empty()) break;
+          if (i == most_features) bl_sys_error(BL_UNFIN_SHEET);
+          corner_feature const& feature = features.front();
           std::optional<corner_hole> in_foot;
           if (feature.is_hollow && feature.is_in_foot) {
             in_foot.emplace(feature);
@@ -901,10 +909,7 @@ void blend_before_drilling(BODY* body, ENTITY_LIST const& blended,
         reject_buried(filled, copy);
       },
       [&](BODY* copy) {
-        ENTITY_LIST marked;
-        for (EDGE* edge : edges_of(copy)) {
-          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
-        }
+        ENTITY_LIST const marked = marked_edges_of(copy);
         part_holes_from(marked);
         filled = fill_holes_near(marked, /*convex=*/true);
         plugs = copy_without_marks(copy);
@@ -957,10 +962,7 @@ void blend_above_holes(BODY* body, ENTITY_LIST const& blended,
         reject_broken_walls(filled, copy, /*convex=*/true);
       },
       [&](BODY* copy) {
-        ENTITY_LIST marked;
-        for (EDGE* edge : edges_of(copy)) {
-          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
-        }
+        ENTITY_LIST const marked = marked_edges_of(copy);
         for (joined_mouth const& each : join_split_mouths(marked, reached_by(marked), cut_edges::inner_at_corners))
           join_split_ends(each.loop);
         filled = fill_holes_near(marked, /*convex=*/true);
@@ -1021,10 +1023,7 @@ void blend_before_building(BODY* body, ENTITY_LIST const& blended,
         reject_buried(filled, copy, point_outside);
       },
       [&](BODY* copy) {
-        ENTITY_LIST marked;
-        for (EDGE* edge : edges_of(copy)) {
-          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
-        }
+        ENTITY_LIST const marked = marked_edges_of(copy);
         plugs = copy_without_marks(copy);
         filled = fill_holes_near(marked, /*convex=*/false);
         if (filled.empty()) bl_sys_error(BL_UNFIN_SHEET);
