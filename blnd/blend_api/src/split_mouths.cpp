@@ -222,8 +222,10 @@ joined_mouth join(split_mouth const& mouth) {
   rims.insert(rims.end(), mouth.other_part.begin(), mouth.other_part.end());
   std::vector<piece_pair> const pairs = pairs_of_pieces(rims);
   if (pairs.empty()) bl_sys_error(BL_UNFIN_SHEET, rims.front()->edge());
-  // Beside a rounded corner, the normals of that would lead astray.
-  auto const is_on_plane = [](COEDGE const* rim) { return is_PLANE(rim->loop()->face()->geometry()); };
+  // Beside a rounded corner, the normals of that would lead astray. But what leads out opens beside the blended edge.
+  auto const is_on_plane = [&](COEDGE const* rim) {
+    return !mouth.leads_out && is_PLANE(rim->loop()->face()->geometry());
+  };
   auto const on_plane = std::ranges::find_if(rims, is_on_plane);
   FACE* const face = (on_plane == rims.end() ? rims.front() : *on_plane)->loop()->face();
   joined_mouth joined{nullptr, {}, mouth.leads_out};
