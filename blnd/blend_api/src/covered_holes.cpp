@@ -27,6 +27,7 @@
 #include "kernel/healing/boundary_repair.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -222,14 +223,37 @@ std::vector<LOOP*> mouths_under(ENTITY_LIST const& blended, covered_mouths exten
   return found.array<LOOP>();
 }
 
+// The hole behind a mouth, if it leads on.
+std::optional<hole> open_hole_behind(LOOP* mouth, ENTITY_LIST const& blended) {
+  std::optional<hole> behind = hole_behind(mouth, /*convex=*/true, blended);
+  if (behind && behind->mouths.size() < 2 && std::ranges::none_of(edges_of(mouth), ends_left_filled::lie_behind))
+    behind.reset();
+  return behind;
+}
+
+// Whether the hole behind a mouth could be filled if its split ends were joined. It may lead on to a blended edge, or
+// to too much for a hole. Tried on a copy, for ends that are joined and then not filled leave no valid body.
+bool can_be_filled_once_joined(LOOP* mouth, ENTITY_LIST const& blended) {
+  ENTITY_LIST originals{get_owning_body(mouth), mouth}, copies;
+  originals.add(blended);
+  copy_entities(originals, copies);
+  auto* const copy = static_cast<BODY*>(copies[0]);
+  auto* const same_mouth = static_cast<LOOP*>(copies[1]);
+  ENTITY_LIST same_blended;
+  for (ENTITY const* each : blended) same_blended.add(copies[originals.lookup(each)]);
+  join_split_ends(same_mouth);
+  bool const is_found = open_hole_behind(same_mouth, same_blended).has_value();
+  delete_body(copy);
+  return is_found;
+}
+
 std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths extent) {
   std::vector<hole> found;
   ENTITY_LIST known;
   for (LOOP* loop : mouths_under(blended, extent)) {
     if (known.contains(loop)) continue;
-    std::optional<hole> behind = hole_behind(loop, /*convex=*/true, blended);
-    if (!behind || (behind->mouths.size() < 2 && std::ranges::none_of(edges_of(loop), ends_left_filled::lie_behind)))
-      continue;
+    std::optional<hole> behind = open_hole_behind(loop, blended);
+    if (!behind) continue;
     for (LOOP* mouth : behind->mouths) known.add(mouth);
     add_with_crossing_ones(std::move(*behind), found);
   }
@@ -695,7 +719,9 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         if (holes_stay_open_below_blends()) {
           std::ranges::move(join_split_mouths(marked, covered_by(marked, extent), cut_edges::inner_at_corners),
                             std::back_inserter(joined));
-          std::ranges::for_each(mouths_under(marked, extent), join_split_ends);
+          for (LOOP* mouth : mouths_under(marked, extent)) {
+            if (has_split_end(mouth) && can_be_filled_once_joined(mouth, marked)) join_split_ends(mouth);
+          }
         }
         auto const fill_and_note = [&](hole const& each) {
           for (LOOP const* mouth : each.mouths) mouths.add(mouth->face()->geometry()->equation().copy_surf());
