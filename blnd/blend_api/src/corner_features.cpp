@@ -166,6 +166,12 @@ bool is_passed(corner_feature const& feature, double reach) {
   });
 }
 
+// Else the blend of the one foot just ends below the notch.
+bool stands_between_feet(COEDGE const* upright, ENTITY_LIST const& blended) {
+  auto const is_blended = [&](EDGE* edge) { return blended.contains(edge); };
+  return std::ranges::count_if(edges_around(upright->start()), is_blended) > 1;
+}
+
 void link(COEDGE* first, COEDGE* second) {
   first->set_next(second);
   second->set_previous(first);
@@ -198,8 +204,11 @@ std::vector<corner_feature> corner_features_at(ENTITY_LIST const& blended, bool 
         if (is_joint(upright) && blend_edge_convexity(upright->edge()) == convex_edge_class &&
             upright->edge()->length() < reach - QELresabs) {
           std::optional<corner_feature> notch = feature_search(upright, blended).find();
+          if (!notch) continue;
           // One that does not lead out goes where the blends come over all of it.
-          if (notch && (notch->rims.size() > 2 || !(passed || is_covered(*notch, blended, reach))))
+          bool const leads_out = notch->rims.size() > 2;
+          if (passed ? leads_out && stands_between_feet(upright, blended)
+                     : leads_out || !is_covered(*notch, blended, reach))
             add(std::move(notch));
         }
       }
