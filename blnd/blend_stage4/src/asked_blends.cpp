@@ -440,7 +440,8 @@ std::optional<change_beyond> find_change_beyond(std::vector<asked_blend> const& 
     if (std::optional<QELposition> const place = place_turned_into(turned, request, changed))
       return change_beyond{BL_END_TOO_CMPLX, *place};
   }
-  if (std::optional<QELposition> const place = place_lost_beyond(request)) return change_beyond{BL_UNFIN_SHEET, *place};
+  if (std::optional<QELposition> const place = place_lost_beyond(request, neighbours))
+    return change_beyond{BL_UNFIN_SHEET, *place};
   return std::nullopt;
 }
 
@@ -553,7 +554,7 @@ void asked_blends::reject_unless_made() const {
   // What was made in an earlier step may reach there, too, but has taken nothing away in this one.
   if (made_before_.empty()) return;
   std::erase_if(asked, [&](asked_blend const& blend) { return std::ranges::binary_search(made_before_, blend.path); });
-  if (std::optional<QELposition> const place = place_lost_beyond(asked))
+  if (std::optional<QELposition> const place = place_lost_beyond(asked, neighbours_))
     bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, *place);
 }
 

@@ -460,11 +460,19 @@ bool is_within_hull(std::vector<QELposition> const& corners, QELposition const& 
   return true;
 }
 
+bool bends_away_through(unlisted_neighbour const& neighbour, QELposition const& point) {
+  if (!neighbour.may_bend_away) return false;
+  curve const& path = neighbour.path->equation();
+  double const t = neighbour.range.clamp(path.foot_param(point, neighbour.range.mid_pt()));
+  return same_point(path.eval_position(t), point, QELresfit);
+}
+
 class blend_reaches {
  public:
   explicit blend_reaches(std::vector<asked_blend> const& request);
 
-  std::optional<QELposition> first_beyond(std::vector<lost_place> const& places) const;
+  std::optional<QELposition> first_beyond(std::vector<lost_place> const& places,
+                                          std::vector<unlisted_neighbour> const& neighbours) const;
   std::optional<QELposition> first_made_beyond() const;
 
  private:
@@ -551,7 +559,8 @@ bool blend_reaches::include_under_new_faces(QELposition const& point, double sla
   return is_within_hull(corners, point, slack * farthest);
 }
 
-std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> const& places) const {
+std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> const& places,
+                                                       std::vector<unlisted_neighbour> const& neighbours) const {
   constexpr double roughly = 0.25;  // for what bulges out between the corners, and for caps
   constexpr double hardly = 0.01;
   if (!known_) return std::nullopt;
@@ -562,6 +571,9 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> c
     if (taken.value_or(false) || is_on_body(reaches_.front().blend->body, point, tolerance)) continue;
     // A ball that has rolled on over an older fillet takes a part of that, which stands in front of its wall.
     if (taken && include_under_new_faces(point, hardly)) continue;
+    // So does an edge that goes on smoothly, but bends away from the wall.
+    if (taken && std::ranges::any_of(neighbours, [&](auto const& next) { return bends_away_through(next, point); }))
+      continue;
     if (!(include_past_an_end(point) && include_under_new_faces(point, roughly))) return point;
   }
   return std::nullopt;
@@ -614,7 +626,8 @@ std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> con
 
 }  // namespace
 
-std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request) {
+std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request,
+                                             std::vector<unlisted_neighbour> const& neighbours) {
   own_geometry const own(request);
   bool const removes_features =
       std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
@@ -628,7 +641,7 @@ std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& req
     if (std::optional<QELposition> const place = place_lost_behind_an_end(request)) return place;
   }
   blend_reaches const reaches(request);
-  if (std::optional<QELposition> const lost = reaches.first_beyond(places)) return lost;
+  if (std::optional<QELposition> const lost = reaches.first_beyond(places, neighbours)) return lost;
   return reaches.first_made_beyond();
 }
 

@@ -12,11 +12,13 @@
 #include <vector>
 
 #include "blnd/blend_stage4/src/asked_section.hpp"
+#include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 
 namespace qel {
 
 // Where a vertex or an edge has gone since the innermost board was opened, or a face has been made, that no blend can
-// reach. None where the size of a blend is not known.
-std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request);
+// reach. None where the size of a blend is not known. A blend may run out into the neighbours that bend away from it.
+std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request,
+                                             std::vector<unlisted_neighbour> const& neighbours);
 
 }  // namespace qel
