@@ -120,6 +120,7 @@ class ball_search {
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
   double radius_at_exit(blend_side side) const;
+  bool is_beyond_a_neck(QELposition const& centre) const;
   bool pass_over(blend_side side, COEDGE* onto, placement& ball);
   COEDGE* coedge_beyond(blend_side side) const;
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
@@ -329,6 +330,28 @@ bool is_of_this_request(FACE const* face) {
   return body && body->serial_number() < first_serial_of_request && face->serial_number() > first_serial_of_request;
 }
 
+// Whether the ball lies between two faces that face each other and would never meet, since one of them bends away, as
+// the fillet at the root of a flange does. It is past the narrowest place then, and would take away all that stands
+// there.
+bool ball_search::is_beyond_a_neck(QELposition const& centre) const {
+  double const outwards = att_->convex() ? 1.0 : -1.0;
+  left_and_right<surface_foot> touch;
+  left_and_right<double> radius{0.0, 0.0};
+  left_and_right<QELposition> axis;
+  for (blend_side const side : {left_side, right_side}) {
+    std::unique_ptr<surface> const wall = outward_surface(att_->side_face(side));
+    touch[side] = wall->find_foot(centre);
+    double const bend = outwards * wall->point_cross(touch[side].point, section_.normal);
+    if (bend < -QELresmch) radius[side] = -1.0 / bend;
+    axis[side] = touch[side].point + outwards * radius[side] * touch[side].normal;
+  }
+  if (dot(touch.left.normal, touch.right.normal) >= 0.0) return false;
+  if (radius.left > 0.0 && radius.right > 0.0) return distance(axis.left, axis.right) > radius.left + radius.right;
+  blend_side const bent = radius.left > 0.0 ? left_side : right_side;
+  surface_foot const& facing = touch[opposite(bent)];
+  return radius[bent] > 0.0 && outwards * dot(facing.point - axis[bent], facing.normal) > radius[bent];
+}
+
 // Past faces that bend too tightly for the ball, such as older rounds, to where it touches again. Only a ball that they
 // would have carried once gets there: any other is held by the edge, however it grows.
 bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
@@ -338,6 +361,8 @@ bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
   bool const is_older = onto->face()->serial_number() < att_->serial_number();
   if (widest > size_ - QELresabs && !is_older) return false;
   FACE* const before = att_->side_face(side);
+  FACE* const own_facing = own_faces_[opposite(side)];
+  bool is_corner = false;  // Whether only the tip of a corner lies between, whose faces come together.
   for (int passed = 0; passed < max_faces_rolled_over; ++passed) {
     edge_face_ptr const exit = find_best_edge_int(onto->face(), section_, size_, onto->edge());
     if (!exit || !bl_edge_mid_smooth(exit->edge)) break;
@@ -349,6 +374,10 @@ bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
     left_and_right<point_face_containment> within;
     if (!find_ff_spine(att_, t_, touching.centre, within.left, within.right)) break;
     if (is_wedged(att_->left_face(), att_->right_face(), touching.centre, room_to_spare)) break;
+    is_corner = is_corner || (own_facing != att_->side_face(opposite(side)) &&
+                              !is_wedged(onto->face(), own_facing, touching.centre, room_to_spare));
+    if (!is_corner && is_beyond_a_neck(touching.centre)) break;
+    is_corner = true;
     bool const on_both = within.left == point_inside_face && within.right == point_inside_face;
     if (on_both ? !faces_close_in(touching) : rest_beyond(side, onto->edge(), within, touching)) {
       ball = touching;
