@@ -8,6 +8,7 @@
 
 #include "blnd/blend_stage4/src/blend_trial.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -81,7 +82,7 @@ bool is_straight_past(asked_blend const& asked, blend_end end, QELposition const
   double const along = dot(offset, onwards);
   // A fillet always has its floor beside it, even where it has left its wall.
   constexpr double farthest_on_floor = 2.0;
-  if (!is_convex(asked) && along > farthest_on_floor * reach) return false;
+  if (fillets_end_near_their_wall() && !is_convex(asked) && along > farthest_on_floor * reach) return false;
   return along > 0.0 && cross(offset, onwards).len() < reach &&
          is_beside_body(
              asked.body, [&](double share) { return from + share * along * onwards; }, along, reach);
