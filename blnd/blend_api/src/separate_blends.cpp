@@ -352,6 +352,7 @@ bool meet_at_notches(ENTITY_LIST const& blended) {
 }
 
 bool have_no_common_curve(ENTITY_LIST const& blended) {
+  if (!std::ranges::all_of(blended, is_EDGE)) return false;
   bool any = false;
   bool const suit = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE* edge) {
     bool const goes_on = std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
