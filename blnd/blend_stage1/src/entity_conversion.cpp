@@ -120,7 +120,7 @@ class ball_search {
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
   double radius_at_exit(blend_side side) const;
-  bool is_beyond_a_neck(QELposition const& centre) const;
+  bool is_beyond_a_neck(left_and_right<FACE*> const& faces, QELposition const& centre) const;
   bool pass_over(blend_side side, COEDGE* onto, placement& ball);
   COEDGE* coedge_beyond(blend_side side) const;
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
@@ -309,6 +309,12 @@ bool is_wedged(FACE const* face, FACE const* facing, QELposition const& centre, 
   return (normal_at_ball(face) + normal_at_ball(facing)).len() < margin;
 }
 
+// Whether the ball would come out of the face, within its boundary.
+bool reaches_through(FACE const* face, QELposition const& centre, double size) {
+  QELposition const foot = face->geometry()->equation().find_foot(centre).point;
+  return distance(foot, centre) < size - QELresfit && point_in_face(foot, face) == point_inside_face;
+}
+
 // The radius of the ball that touches the face right where the section leaves it.
 double ball_search::radius_at_exit(blend_side side) const {
   QELposition const exit = sides_[side].exit->int_point;
@@ -333,23 +339,27 @@ bool is_of_this_request(FACE const* face) {
 // Whether the ball lies between two faces that face each other and would never meet, since one of them bends away, as
 // the fillet at the root of a flange does. It is past the narrowest place then, and would take away all that stands
 // there.
-bool ball_search::is_beyond_a_neck(QELposition const& centre) const {
+bool ball_search::is_beyond_a_neck(left_and_right<FACE*> const& faces, QELposition const& centre) const {
   double const outwards = att_->convex() ? 1.0 : -1.0;
   left_and_right<surface_foot> touch;
-  left_and_right<double> radius{0.0, 0.0};
+  left_and_right<double> radius{0.0, 0.0};  // Below 0 where the face bends round the ball, and 0 where it is flat.
   left_and_right<QELposition> axis;
   for (blend_side const side : {left_side, right_side}) {
-    std::unique_ptr<surface> const wall = outward_surface(att_->side_face(side));
+    std::unique_ptr<surface> const wall = outward_surface(faces[side]);
     touch[side] = wall->find_foot(centre);
     double const bend = outwards * wall->point_cross(touch[side].point, section_.normal);
-    if (bend < -QELresmch) radius[side] = -1.0 / bend;
+    if (std::abs(bend) > QELresmch) radius[side] = -1.0 / bend;
     axis[side] = touch[side].point + outwards * radius[side] * touch[side].normal;
   }
   if (dot(touch.left.normal, touch.right.normal) >= 0.0) return false;
-  if (radius.left > 0.0 && radius.right > 0.0) return distance(axis.left, axis.right) > radius.left + radius.right;
-  blend_side const bent = radius.left > 0.0 ? left_side : right_side;
-  surface_foot const& facing = touch[opposite(bent)];
-  return radius[bent] > 0.0 && outwards * dot(facing.point - axis[bent], facing.normal) > radius[bent];
+  blend_side const bent = radius.left > radius.right ? left_side : right_side;
+  double const facing = radius[opposite(bent)];
+  if (!(radius[bent] > 0.0)) return false;
+  double const apart = distance(axis.left, axis.right);
+  if (facing > 0.0) return apart > radius[bent] + facing;
+  if (facing < 0.0) return apart < -facing - radius[bent];
+  surface_foot const& flat = touch[opposite(bent)];
+  return outwards * dot(flat.point - axis[bent], flat.normal) > radius[bent];
 }
 
 // Past faces that bend too tightly for the ball, such as older rounds, to where it touches again. Only a ball that they
@@ -376,7 +386,7 @@ bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
     if (is_wedged(att_->left_face(), att_->right_face(), touching.centre, room_to_spare)) break;
     is_corner = is_corner || (own_facing != att_->side_face(opposite(side)) &&
                               !is_wedged(onto->face(), own_facing, touching.centre, room_to_spare));
-    if (!is_corner && is_beyond_a_neck(touching.centre)) break;
+    if (!is_corner && is_beyond_a_neck({att_->left_face(), att_->right_face()}, touching.centre)) break;
     is_corner = true;
     bool const on_both = within.left == point_inside_face && within.right == point_inside_face;
     if (on_both ? !faces_close_in(touching) : rest_beyond(side, onto->edge(), within, touching)) {
@@ -422,7 +432,10 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   QELunit_vector const direction_before = spine_dir_;
   bool const rolls_on = roll_onto_next_face(att_, t_, beyond, own.exit->int_point, radius, side, facing, ball.centre,
                                             spine_dir_, on_edge);
-  if (rolls_on && !on_edge && ball.on[side] == own.edge() && is_wedged(next, facing.face, ball.centre)) {
+  // It does not go back to the edge that it has just passed on the other side.
+  bool const goes_back =
+      on_edge && facing.face && is_ATTRIB_CONST_ROUND(att_) && reaches_through(facing.face, ball.centre, size_);
+  if (goes_back || (rolls_on && !on_edge && ball.on[side] == own.edge() && is_wedged(next, facing.face, ball.centre))) {
     ball.centre = centre_before;
     spine_dir_ = direction_before;
     return roll::not_tried;
@@ -552,14 +565,18 @@ bool ball_search::section_is_near(placement const& ball) const {
 void ball_search::record(placement const& ball) {
   if (!ball.complete() || faces_close_in(ball) || covers_passed_edge(ball.centre)) return;
   bool const first_result = !result_.left && !result_.right;
-  auto const carrying = [&](blend_side side) {
-    auto* const face = entity_cast<FACE>(ball.on[side]);
-    return face ? face : att_->side_face(side);
-  };
-  bool const is_held =
-      result_is_on_smooth_exit_ && (is_wedged(carrying(left_side), carrying(right_side), ball.centre, room_to_spare) ||
-                                    reaches_through_a_face(ball));
-  if (!first_result && (is_held || rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
+  if (!first_result) {
+    left_and_right<FACE*> carrying;
+    for (blend_side const side : {left_side, right_side}) {
+      FACE* const face = entity_cast<FACE>(ball.on[side]);
+      carrying[side] = face ? face : att_->side_face(side);
+    }
+    bool const is_held =
+        result_is_on_smooth_exit_ &&
+        (is_wedged(carrying.left, carrying.right, ball.centre, room_to_spare) || reaches_through_a_face(ball));
+    if (is_held || is_beyond_a_neck(carrying, ball.centre) || rests_on_smooth_exit(ball) || !section_is_near(ball))
+      return;
+  }
   result_is_on_smooth_exit_ = rests_on_smooth_exit(ball);
   result_ = ball.on;
   result_centre_ = ball.centre;
