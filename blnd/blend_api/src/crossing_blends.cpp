@@ -169,7 +169,7 @@ void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const
   known_meetings const remembered;
   auto const [before, added] = blend_reshaped_copy(body, blended, fix, reshape);
   check_outcome(api_subtract(before, added));
-  trim(added);
+  if (trim) trim(added);
   check_outcome(api_unite(added, body));
 }
 

@@ -35,6 +35,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/slanting_ends.hpp"
+#include "blnd/blend_api/src/sloping_borders.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/tight_corners.hpp"
 #include "blnd/blend_api/src/tight_ridges.hpp"
@@ -1169,6 +1170,15 @@ class marked_blends {
   bool find_no_end() const {
     return !squared_ends::in_force && blends_may_stop_before_other_faces() && may_end_square(entities_);
   }
+  bool come_to_borders_at_slant() const {
+    return may_reshape_ && !squared_ends::in_force && blends_may_stop_before_other_faces() && is_solid_body(body_) &&
+           comes_to_sloping_borders(entities_);
+  }
+  run_record run_up_to_borders() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_up_to_borders(body_, entities_, fix_part); });
+  }
+
   // Where one of several blends that meet has no cap, it would have none alone, either, and that takes long.
   bool find_no_end_together() const {
     return tried.told.caps_missed && are_several() && are_all_in_touch(entities_) && find_no_end();
@@ -1373,6 +1383,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
+    {"up to where older blends begin", &marked_blends::come_to_borders_at_slant, &marked_blends::run_up_to_borders},
     {"to square ends", &marked_blends::find_no_end_apart, &marked_blends::run_to_square_ends},
     {"past the next wall", &marked_blends::come_to_no_wall, &marked_blends::run_past_next_walls},
     {"past the ends of floors", &marked_blends::come_to_ends_of_floors, &marked_blends::run_past_ends_of_floors},

@@ -1,0 +1,66 @@
+#include "blnd/blend_api/src/sloping_borders.hpp"
+
+#include <vector>
+
+#include "blnd/blend_api/src/walled_ends.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+struct border {
+  QELposition place;
+  QELunit_vector inwards;  // square to the plane, towards the blend
+};
+
+// The straight edge, apart from the blended one, in which its face on that side ends there.
+std::optional<QELunit_vector> along_border(EDGE const* edge, blend_side side, VERTEX const* end) {
+  COEDGE const* const own = side_coedge(edge, side);
+  if (!own) return std::nullopt;
+  bool const leaves = own->end() == end;
+  COEDGE const* const next = leaves ? own->next() : own->previous();
+  if (!is_linear_edge(next->edge()) || !bl_edge_mid_smooth(next->edge())) return std::nullopt;
+  return leaves ? coedge_start_dir(next) : -coedge_end_dir(next);
+}
+
+std::vector<border> sloping_borders_of(ENTITY_LIST const& blended) {
+  EDGE* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
+  ATTRIB_FFBLEND const* const blend = edge && is_linear_edge(edge) ? find_ffblend_attrib(edge) : nullptr;
+  if (!blend) return {};
+  std::vector<border> found;
+  for (blend_end const end : {at_start, at_end}) {
+    VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+    EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
+    if (!next || find_ffblend_attrib(next) || find_vblend_attrib(vertex) || stop_angle_at(*blend, end) > 0.0) continue;
+    auto const left = along_border(edge, left_side, vertex), right = along_border(edge, right_side, vertex);
+    if (!left || !right || biparallel(*left, *right)) continue;
+    QELunit_vector const onwards = end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
+    QELunit_vector const normal = normalise(cross(*left, *right));
+    if (biparallel(normal, onwards) || perpendicular(normal, onwards)) continue;
+    found.push_back({vertex->position(), dot(normal, onwards) > 0.0 ? -normal : normal});
+  }
+  return found;
+}
+
+}  // namespace
+
+bool comes_to_sloping_borders(ENTITY_LIST const& blended) { return !sloping_borders_of(blended).empty(); }
+
+void blend_up_to_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
+  auto const cut = [&](BODY* copy) {
+    for (border const& end : sloping_borders_of(blended))
+      check_outcome(api_intersect(make_space_before(end.place, end.inwards, body), copy));
+  };
+  bool const is_convex = blend_edge_convexity(static_cast<EDGE*>(blended.first())) == convex_edge_class;
+  (is_convex ? fix_on_reshaped_copy : fill_on_reshaped_copy)(body, blended, blend, cut, {});
+}
+
+}  // namespace qel
