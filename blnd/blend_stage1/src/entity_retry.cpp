@@ -402,6 +402,8 @@ bool leaves_part_of_rim(ENTITY_LIST const& chain, BODY const* sheet) {
   EDGE const* const rim = chain.count() == 1 ? entity_cast<EDGE>(chain.first()) : nullptr;
   ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(rim);
   if (!rim || !rim->closed() || !rim->periodic() || !is_ATTRIB_CONST_ROUND(blend) || !blend->convex()) return false;
+  auto const is_open_end = [](COEDGE const* coedge) { return !is_spring(coedge) && !coedge->partner(); };
+  if (std::ranges::none_of(coedges_of(sheet), is_open_end)) return false;
   double const turn = rim->param_range().length();
   std::vector<double> feet;
   for (COEDGE const* coedge : coedges_of(sheet)) {
