@@ -65,6 +65,14 @@ bool is_covered(QELposition const& point, std::vector<EDGE*> const& blended, dou
   });
 }
 
+bool comes_under(EDGE const* rim, std::vector<EDGE*> const& blended, double reach) {
+  constexpr int samples = 16;
+  for (int i = 0; i < samples; ++i) {
+    if (is_covered(edge_param_pos(rim, rim->param_range().interpolate(1.0 * i / samples)), blended, reach)) return true;
+  }
+  return false;
+}
+
 // Whether the blends come over all of a mouth, or at least over some places of its rims.
 bool is_covered_mouth(std::vector<COEDGE*> const& rims, std::vector<EDGE*> const& blended, double reach,
                       covered_mouths extent) {
@@ -145,7 +153,6 @@ std::optional<QELunit_vector> way_behind(std::vector<COEDGE*> const& rims) {
 // Whether a countersunk hole lies in part under the blend of the edge. A cap would go on up its slope, through the
 // blend.
 bool reaches_a_sunk_hole(EDGE* edge) {
-  constexpr int samples = 16;
   double const reach = reach_of_blend(edge);
   if (!std::isfinite(reach)) return false;
   return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
@@ -158,13 +165,8 @@ bool reaches_a_sunk_hole(EDGE* edge) {
              if (!is_hole_loop(loop)) return false;
              std::vector<COEDGE*> const rims = ring_of(loop->start());
              return std::ranges::all_of(rims, is_slope) && !way_behind(rims) &&
-                    std::ranges::any_of(rims, [&](COEDGE const* rim) {
-                      for (int i = 0; i < samples; ++i) {
-                        double const t = rim->edge()->param_range().interpolate(1.0 * i / samples);
-                        if (is_covered(edge_param_pos(rim->edge(), t), {edge}, reach)) return true;
-                      }
-                      return false;
-                    });
+                    std::ranges::any_of(rims,
+                                        [&](COEDGE const* rim) { return comes_under(rim->edge(), {edge}, reach); });
            });
   });
 }
@@ -757,7 +759,126 @@ std::vector<QELposition> places_on(ENTITY_LIST const& faces) {
   return places;
 }
 
-// A hole in the foot of a corner goes on straight through the blends, at each end where it is open.
+// A straight hole goes on through the blends, at each end where it is open. Answers how far it leads along its way,
+// with the mouths given by places on their rims.
+QELinterval range_through_blends(QELposition const& root, QELunit_vector const& way,
+                                 std::vector<QELposition> const& places, std::vector<QELposition> const& at_mouths,
+                                 double beyond) {
+  QELinterval length, open;
+  for (QELposition const& place : places) length |= QELinterval(dot(place - root, way));
+  for (QELposition const& place : at_mouths) open |= QELinterval(dot(place - root, way));
+  auto const end_of = [](double last, double last_open, double way_out) {
+    return std::fabs(last - last_open) < QELresabs ? last + way_out : 0.5 * (last + last_open);
+  };
+  return {end_of(length.start_pt(), open.start_pt(), -beyond), end_of(length.end_pt(), open.end_pt(), beyond)};
+}
+
+std::vector<QELposition> places_on_rims(hole const& behind, std::function<bool(EDGE const*)> const& counts) {
+  std::vector<QELposition> places;
+  for (LOOP const* mouth : behind.mouths) {
+    for (EDGE const* rim : edges_of(mouth)) {
+      if (!counts(rim)) continue;
+      places.push_back(edge_start_pos(rim));
+      places.push_back(edge_mid_pos(rim));
+    }
+  }
+  return places;
+}
+
+bool have_one_surface(FACE const* one, FACE const* other) {
+  return bl_same_surfs(one->geometry()->equation(), other->geometry()->equation());
+}
+
+// A hole between planes and cylinders that all run one way, such as a bore or a slot with round ends. What lies beyond
+// a convex edge is another one.
+class straight_hole {
+ public:
+  // What lies behind some mouths may be several holes. This is the one that a wall belongs to: none if that is its end,
+  // or of another kind.
+  static std::optional<straight_hole> along(FACE* wall, hole const& behind) {
+    surface const& shape = wall->geometry()->equation();
+    if (is_cylinder(&shape)) return straight_hole(wall, as<cone>(shape).base.normal, behind);
+    if (!is_plane(&shape)) return std::nullopt;
+    for (EDGE const* edge : edges_of(wall)) {
+      auto const is_wall = [&](FACE* face) { return behind.faces.contains(face) && is_PLANE(face->geometry()); };
+      if (blend_edge_convexity(edge) == concave_edge_class && std::ranges::all_of(faces_of(edge), is_wall))
+        return straight_hole(wall, edge_mid_dir(edge), behind);
+    }
+    return std::nullopt;
+  }
+
+  ENTITY_LIST const& walls() const { return walls_; }
+
+  // Goes on at each end where it is open.
+  std::vector<BODY*> extend(hole const& behind, double beyond) const {
+    auto const is_rim = [&](EDGE const* edge) {
+      return std::ranges::any_of(faces_of(edge), [&](FACE* face) { return walls_.contains(face); });
+    };
+    QELposition const root = edge_start_pos(edges_of(static_cast<FACE*>(walls_.first())).front());
+    QELinterval const range =
+        range_through_blends(root, way_, places_on(walls_), places_on_rims(behind, is_rim), beyond);
+    auto const at = [&](double along, QELposition const& beside) {
+      return beside + (along + dot(root - beside, way_)) * way_;
+    };
+    std::vector<BODY*> parts;
+    std::vector<QELposition> corners;
+    std::vector<FACE const*> rounds;
+    for (FACE const* wall : walls_.array<FACE>()) {
+      if (is_PLANE(wall->geometry())) {
+        for (EDGE const* edge : edges_of(wall)) {
+          if (!runs_along(edge)) continue;
+          corners.push_back(at(range.start_pt(), edge_start_pos(edge)));
+          corners.push_back(at(range.end_pt(), edge_start_pos(edge)));
+        }
+      } else if (std::ranges::none_of(rounds, [&](FACE const* other) { return have_one_surface(wall, other); })) {
+        rounds.push_back(wall);
+        ellipse const& round = as<cone>(wall->geometry()->equation()).base;
+        parts.push_back(make_cylinder(at(range.start_pt(), round.centre), at(range.end_pt(), round.centre),
+                                      round.major_axis.len()));
+      }
+    }
+    if (corners.empty()) return parts;
+    for (FACE const* wall : walls_.array<FACE>()) {
+      if (!is_PLANE(wall->geometry())) continue;
+      COEDGE const* const side = wall->loop()->start();
+      auto const comes_through = [&](QELposition const& place, double radius = 0.0) {
+        return dot(place - coedge_mid_pos(side), coedge_mid_norm(side)) < radius - QELresabs;
+      };
+      auto const is_cut_off = [&](FACE const* round) {
+        ellipse const& section = as<cone>(round->geometry()->equation()).base;
+        return comes_through(section.centre, section.major_axis.len());
+      };
+      if (std::ranges::any_of(corners, [&](QELposition const& corner) { return comes_through(corner); }) ||
+          std::ranges::any_of(rounds, is_cut_off))
+        bl_sys_error(BL_UNFIN_SHEET, wall);
+    }
+    parts.push_back(make_hull(corners));
+    return parts;
+  }
+
+ private:
+  straight_hole(FACE* wall, QELunit_vector const& way, hole const& behind) : walls_{wall}, way_(way) {
+    auto const belongs_to = [&](FACE const* face, FACE const* known) {
+      return have_one_surface(face, known) || std::ranges::any_of(edges_of(face), [&](EDGE const* edge) {
+               return edge->coedge(known) && runs_along(edge) && blend_edge_convexity(edge) != convex_edge_class;
+             });
+    };
+    for (std::size_t last = 0; last != static_cast<std::size_t>(walls_.count());) {
+      last = walls_.count();
+      for (FACE* each : behind.faces.array<FACE>()) {
+        if (std::ranges::any_of(walls_.array<FACE>(), [&](FACE const* known) { return belongs_to(each, known); }))
+          walls_.add(each);
+      }
+    }
+  }
+
+  bool runs_along(EDGE const* edge) const { return is_linear_edge(edge) && biparallel(edge_mid_dir(edge), way_); }
+
+  ENTITY_LIST walls_;
+  QELunit_vector way_;
+};
+
+// A hole in the foot of a corner.
 class corner_hole {
  public:
   explicit corner_hole(corner_feature const& feature) : out_(coedge_mid_norm(feature.rims.back().front())) {
@@ -773,27 +894,34 @@ class corner_hole {
   }
 
   BODY* extend(hole const& behind, double height) const {
-    QELinterval length, open;
-    for (QELposition const& place : places_on(behind.faces)) length |= QELinterval(place_along(place));
-    for (LOOP const* mouth : behind.mouths) {
-      for (EDGE const* rim : edges_of(mouth)) {
-        for (QELposition const& place : {edge_start_pos(rim), edge_mid_pos(rim)})
-          open |= QELinterval(place_along(place));
+    double const beyond = height / std::fabs(dot(round_.normal, out_));
+    QELinterval const range = range_through_blends(round_.centre, round_.normal, places_on(behind.faces),
+                                                   places_on_rims(behind, [](EDGE const*) { return true; }), beyond);
+    return make_cylinder(round_.centre + range.start_pt() * round_.normal,
+                         round_.centre + range.end_pt() * round_.normal, round_.major_axis.len());
+  }
+
+  // Others that lead into it may come out beside it, through the wall at the corner, where the blends come over them.
+  static std::vector<BODY*> extend_crossing_ones(corner_feature const& feature, hole const& behind,
+                                                 std::vector<EDGE*> const& blended, double reach) {
+    std::vector<BODY*> extended;
+    FACE const* const own = feature.rims.back().front()->partner()->face();
+    ENTITY_LIST known;
+    for (auto rims = feature.rims.begin(); rims != feature.rims.end() - 1; ++rims) {
+      for (COEDGE const* rim : *rims) {
+        FACE* const wall = rim->partner()->face();
+        if (have_one_surface(wall, own) || known.contains(wall) || !comes_under(rim->edge(), blended, reach)) continue;
+        std::optional<straight_hole> const crossing = straight_hole::along(wall, behind);
+        if (!crossing) continue;
+        known.add(crossing->walls());
+        std::ranges::copy(crossing->extend(behind, get_body_box(get_owning_body(own)).diagonal()),
+                          std::back_inserter(extended));
       }
     }
-    double const beyond = height / std::fabs(dot(round_.normal, out_));
-    auto const end_of = [&](double last, double last_open, double way_out) {
-      return std::fabs(last - last_open) < QELresabs ? last + way_out : 0.5 * (last + last_open);
-    };
-    double const from = end_of(length.start_pt(), open.start_pt(), -beyond),
-                 to = end_of(length.end_pt(), open.end_pt(), beyond);
-    return make_cylinder(round_.centre + from * round_.normal, round_.centre + to * round_.normal,
-                         round_.major_axis.len());
+    return extended;
   }
 
  private:
-  double place_along(QELposition const& place) const { return dot(place - round_.centre, round_.normal); }
-
   QELunit_vector out_;
   ellipse round_;
 };
@@ -827,7 +955,7 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
   double const reach = farthest_reach(blended);
   BODY* const notched = copy_without_marks(body);
   BODY* plugs = nullptr;
-  std::vector<BODY*> holes;
+  std::vector<BODY*> holes, crossing_holes;
   bool leave_dimples = !passed;  // Else those are filled that the blends cover, which may leave a part of them open.
   std::vector<std::vector<QELposition>> on_pins;
   bool removes_features = false;
@@ -855,6 +983,10 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
           if (in_foot) {
             holes.push_back(in_foot->extend(*behind, 2.0 * reach));
             place_like(holes.back(), copy);
+            for (BODY* crossing : corner_hole::extend_crossing_ones(feature, *behind, edges_in(marked), reach)) {
+              place_like(crossing, copy);
+              crossing_holes.push_back(crossing);
+            }
             // Other holes that cross it may come out below the blends.
             for (LOOP const* mouth : behind->mouths) {
               if (is_covered_mouth(ring_of(mouth->start()), edges_in(marked), reach, covered_mouths::partly))
@@ -869,6 +1001,11 @@ void blend_round_corner_features(BODY* body, ENTITY_LIST const& blended, bool pa
       },
       [&](BODY* added) {
         removes_features = any_is_buried(on_pins, added);
+        for (BODY* each : crossing_holes) {
+          check_outcome(api_intersect(copy_without_marks(added), each));
+          keep_what_is_open(plugs, body, each);
+          each->lump() ? holes.push_back(each) : delete_body(each);
+        }
         bool const lead_out = !mouths.planes.empty() || !mouths.curved.empty();
         if (lead_out && plugs->lump()) {
           drill_through(plugs, mouths, 2.0 * reach, body, added);
@@ -950,14 +1087,7 @@ namespace {
 
 mouth_test reached_by(ENTITY_LIST const& blended) {
   return [edges = edges_in(blended), reach = farthest_reach(blended)](split_mouth const& mouth) {
-    constexpr int samples = 16;
-    auto const is_reached = [&](COEDGE const* rim) {
-      for (int i = 0; i < samples; ++i) {
-        double const t = rim->edge()->param_range().interpolate(1.0 * i / samples);
-        if (is_covered(edge_param_pos(rim->edge(), t), edges, reach)) return true;
-      }
-      return false;
-    };
+    auto const is_reached = [&](COEDGE const* rim) { return comes_under(rim->edge(), edges, reach); };
     return std::isfinite(reach) &&
            (std::ranges::any_of(mouth.part, is_reached) || std::ranges::any_of(mouth.other_part, is_reached));
   };
