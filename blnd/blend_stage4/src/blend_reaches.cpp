@@ -73,6 +73,27 @@ bool is_beside_body(BODY const* body, PathAt path_at, double length, double reac
   return true;
 }
 
+bool is_new(ENTITY const* entity) { return entity->bulletin_type() == CREATE_BULLETIN; }
+
+// Whether a fillet still lies in a corner there, between its own faces or others that close in on it from these.
+bool is_in_a_corner(asked_blend const& asked, double t, double reach) {
+  constexpr double least_likeness =
+      0.7;  // to the side of a face that bends away from its own line by half a right angle
+  std::optional<asked_section> const at = section_of(asked, t);
+  if (!at) return false;
+  std::vector<FACE*> const near = faces_near(asked.body, {at->root, at->root}, reach);
+  return std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
+    QELunit_vector const normal = foot_on_support(asked, *at, side, at->root).normal;
+    return std::ranges::any_of(near, [&](FACE const* face) {
+      if (is_new(face) && is_new(face->geometry())) return false;
+      QELposition const nearest = find_cls_ptto_face(at->root, face);
+      QELvector const way = nearest - at->root;
+      return way.len() < reach && dot(way, normal) > -QELresfit &&
+             dot(sg_get_face_normal(face, nearest), normal) > least_likeness;
+    });
+  });
+}
+
 bool is_straight_past(asked_blend const& asked, blend_end end, QELposition const& point, double reach) {
   curve const& path = asked.path->equation();
   double const t = asked.end_param(end);
@@ -81,8 +102,8 @@ bool is_straight_past(asked_blend const& asked, blend_end end, QELposition const
   QELvector const offset = point - from;
   double const along = dot(offset, onwards);
   // A fillet always has its floor beside it, even where it has left its wall.
-  constexpr double farthest_on_floor = 2.0;
-  if (fillets_end_near_their_wall() && !is_convex(asked) && along > farthest_on_floor * reach) return false;
+  if (fillets_end_with_their_wall() && !is_convex(asked) && !is_in_a_corner(asked, path.foot_param(point), reach))
+    return false;
   return along > 0.0 && cross(offset, onwards).len() < reach &&
          is_beside_body(
              asked.body, [&](double share) { return from + share * along * onwards; }, along, reach);
