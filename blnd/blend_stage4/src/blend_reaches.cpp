@@ -232,7 +232,7 @@ bool is_cut_at(asked_blend const& asked, QELposition const& point) {
   return is_on_body(asked.body, foot + along, QELresfit) && is_on_body(asked.body, place->middle + along, QELresfit);
 }
 
-// Whether a face beside the blended edge went on there. The edges that it has lost may tell.
+// Whether a face beside the blended edge went on there. The edges that it has lost to this blend may tell.
 std::optional<bool> was_on_face(asked_blend const& asked, QELposition const& point, QELunit_vector const& outwards,
                                 std::vector<EDGE const*> const& lost) {
   std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
@@ -240,14 +240,14 @@ std::optional<bool> was_on_face(asked_blend const& asked, QELposition const& poi
   if (!at || !(lies_in_face(at->across.left) || lies_in_face(at->across.right))) return std::nullopt;
   QELunit_vector const inwards = lies_in_face(at->across.left) ? at->across.left : at->across.right;
   curve const& path = asked.path->equation();
-  double const t = path.foot_param(point);
+  double const t = path.foot_param(point), reach = allowance * width_at(asked, asked.edge_range.mid_pt());
   int before = 0, behind = 0;
   for (EDGE const* edge : lost) {
     QELposition const start = edge_start_pos(edge), end = edge_end_pos(edge);
     double const from = path.foot_param(start), to = path.foot_param(end);
     if ((from < t) == (to < t)) continue;
     QELvector const way = interpolate((t - from) / (to - from), start, end) - point;
-    if (cross(way, inwards).len() < QELresfit) ++(dot(way, inwards) < 0.0 ? before : behind);
+    if (way.len() < reach && cross(way, inwards).len() < QELresfit) ++(dot(way, inwards) < 0.0 ? before : behind);
   }
   if (behind % 2 != 0) return false;
   return before % 2 != 0 ? std::optional(true) : std::nullopt;
