@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1/spring_crossings.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/section_cache.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -20,6 +21,7 @@ constexpr double full_turn = 360.0;
 constexpr double flat_corner = 160.0;       // From here on a corner is cut off by a spring,
 constexpr double flat_next_corner = 150.0;  // and from here on when the one before it has been.
 constexpr double sharp_corner = 10.0;
+constexpr double nearly_closed = full_turn - sharp_corner;
 constexpr double least_angle_to_spring = 20.0;
 
 constexpr double slide_growth = 1.5;
@@ -27,6 +29,8 @@ constexpr double share_of_spring = 0.4;  // For either end, so that some of the 
 constexpr int slides_to_try = 5;         // The last is kept whatever it gives.
 
 double degrees_between(QELvector const& a, QELvector const& b) { return degrees_per_radian * angle_between(a, b); }
+
+bool folded(double angle) { return (angle > 0.0 && angle < sharp_corner) || angle > nearly_closed; }
 
 // An edge blend with its cached section at the vertex.
 class cached_end : public leaving_blend {
@@ -150,16 +154,22 @@ double angle_between_cross_curves(COEDGE* coedge) {
   curve const& leaving = *after.section()->cross_curve;
   curve const& arriving = *before->cross_curve;
   if (!leaving.test_point_tol(corner) || !arriving.test_point_tol(corner)) return no_corner_angle;
-  return find_signed_angle(-arriving.point_direction(corner), leaving.point_direction(corner),
-                           after.geom()->blend_surf->point_normal(corner));
+  QELunit_vector const back = -arriving.point_direction(corner);
+  QELunit_vector const on = leaving.point_direction(corner);
+  double const angle = find_signed_angle(back, on, after.geom()->blend_surf->point_normal(corner));
+  // The two blends may stand askew there. Seen along the normal of the one, sections that are well apart in space may
+  // then seem to lie on each other.
+  if (sharp_corners_are_measured_in_space() && folded(angle) && degrees_between(back, on) >= sharp_corner) {
+    return no_corner_angle;
+  }
+  return angle;
 }
 
 void analyze_fix_boundaries(COEDGE* coedge, ENTITY_LIST const& atts) {
   double const angle = angle_between_cross_curves(coedge);
-  double const nearly_closed = full_turn - sharp_corner;
   if (angle > flat_corner && angle < nearly_closed) {
     cut_off_flat_corners(coedge, atts);
-  } else if ((angle > 0.0 && angle < sharp_corner) || angle > nearly_closed) {
+  } else if (folded(angle)) {
     open_sharp_corner(coedge, atts);
   }
 }
