@@ -41,6 +41,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/request_start.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -562,6 +563,12 @@ bool cross_beyond_the_face_between(ENTITY_LIST const& group) {
   });
 }
 
+bool is_beside_new_face(ENTITY const* entity) {
+  return is_EDGE(entity) && std::ranges::any_of(faces_of(entity), [](FACE const* face) {
+           return face->serial_number() >= first_serial_of_request;
+         });
+}
+
 // Where its blends fail together, a group is made in parts. Those of the last group may cross, where the first has left
 // no face between them.
 void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies = nullptr) {
@@ -588,11 +595,14 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
       fix_parts_in_turn(group, allowance, fix).result.ok())
     return;
   // A wall that the first group has made lower may leave two rounds no mitre, which on copies still meet in a ridge.
-  // Where they touch across it, they may find no cap. Those that stay together there may have to be made in parts. And
-  // those of an outline may cross on a land that is too narrow for both.
-  bool const may_lack_mitres = together.code() == BL_MITRE_AWRY || together.code() == BL_CAP_COMPLEX ||
-                               together.code() == TVX_CAP_COMPLEX || together.code() == BL_BLEND_FACES_INTSECT ||
-                               together.code() == BOOL_INCONSISTENT_RELATIONS;
+  // Where it is only just too low, the mitre has an open end. Where they touch across it, they may find no cap. Those
+  // that stay together there may have to be made in parts. And those of an outline may cross on a land that is too
+  // narrow for both.
+  bool const meet_first_group = std::ranges::any_of(group, is_beside_new_face);
+  bool const may_lack_mitres =
+      together.code() == BL_MITRE_AWRY || together.code() == BL_CAP_COMPLEX || together.code() == TVX_CAP_COMPLEX ||
+      together.code() == BL_BLEND_FACES_INTSECT || together.code() == BOOL_INCONSISTENT_RELATIONS ||
+      (together.code() == BL_UNFIN_SHEET && together.faces_outgrown && !together.edge_followed && meet_first_group);
   if (body_for_copies && may_lack_mitres && allowance.left() && is_solid_body(body_for_copies) &&
       meet_in_plain_mitres(group, /*or_in_patches=*/true) &&
       record_run([&] { blend_stretches_apart(body_for_copies, group, divide_part); }).result.ok())
