@@ -406,6 +406,10 @@ inline bool contacts_are_guessed_from_end_sections() { return version_at_least(1
 // Where the ball only turns in place, its springs lie in the plane of the section at its start.
 inline bool balls_in_place_have_the_section_of_their_end() { return version_at_least(15, 0, 2); }
 
+// Where the spine of a round goes right round and no ball fits where it begins, the round may still be made from beside
+// its edge. Before, it was refused, or made in parts that did not meet.
+inline bool spines_may_start_beside_their_edge() { return version_at_least(17, 0, 0); }
+
 // ---- Chamfers
 
 // A chamfer's spring lies at its range to within the resolution. Before, to within a twentieth of the range.

@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
 #include "blnd/blend_stage1/ridge_caps.hpp"
+#include "blnd/blend_stage1_geom/spines_from_afar.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
@@ -73,8 +74,8 @@ std::size_t request_of(ENTITY_LIST const& ents, bool pre_process) {
   for (bool const choice :
        {pre_process, retry_allowance::single_try::any(), exact_fixes::any(), far_corner_rests::forbidden(),
         far_edge_chains::forbidden(), ridge_caps::forbidden(), far_edge_follow_ons::forbidden(),
-        open_end_follow_ons::forbidden(), widening_limits::relaxation::any(), used_up_stops_kept::any(),
-        cap_region::confinement::any()}) {
+        open_end_follow_ons::forbidden(), spines_from_afar::forbidden(), widening_limits::relaxation::any(),
+        used_up_stops_kept::any(), cap_region::confinement::any()}) {
     text.add(choice);
   }
   for (double const tolerance : {QELresabs, QELresfit, QELresnor, QELresmch}) text.add(tolerance);

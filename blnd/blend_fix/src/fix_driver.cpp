@@ -13,6 +13,7 @@
 #include "blnd/blend_stage1/passed_edges.hpp"
 #include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
+#include "blnd/blend_stage1_geom/spines_from_afar.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
@@ -189,6 +190,7 @@ class one_fix {
     far_edge_follow_ons::any_made();
     far_corner_rests::any_made();
     ridge_caps::any_made();
+    spines_from_afar::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
@@ -196,6 +198,7 @@ class one_fix {
     if (is_one_of(made.code(), {BL_CAP_COMPLEX, TVX_CAP_COMPLEX})) note_in_record(&run_record::caps_missed);
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
+    has_spine_from_afar_ = spines_from_afar::any_made();
     passed_ = passed.found;
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
@@ -212,6 +215,12 @@ class one_fix {
       if (!passed_.contains(entity)) others.add(entity);
     }
     return record_run([&] { fix_blends_internal(others, stage_, pre_process_, QELresabs); });
+  }
+
+  bool has_spine_from_afar() const { return has_spine_from_afar_ && spines_may_start_beside_their_edge(); }
+  run_record run_from_beside_edges() {
+    spines_from_afar const none;
+    return run_stages_with(pre_process_);
   }
 
   bool has_misplaced_chain() const {
@@ -350,12 +359,14 @@ class one_fix {
   bool has_followed_far_edge_ = false;
   bool rests_across_from_far_corner_ = false;
   bool stops_at_ridge_ = false;
+  bool has_spine_from_afar_ = false;
 };
 
 constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
     {"without edges that are passed", &one_fix::has_passed_edges, &one_fix::run_without_passed_edges},
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
+    {"from beside the edges", &one_fix::has_spine_from_afar, &one_fix::run_from_beside_edges},
     {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
     {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"resting as in the middle", &one_fix::rests_across_from_far_corner, &one_fix::run_resting_as_in_the_middle},

@@ -3,6 +3,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "blnd/blend_stage1_geom/spine_repair.hpp"
+#include "blnd/blend_stage1_geom/spines_from_afar.hpp"
 #include "blnd/blend_stage1_geom/src/blend_surface_extension.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -167,9 +168,10 @@ class round_maker {
     if (!from_section && !to_section) {
       double seed = turn > 0.0 ? spine.start_pt() : spine.mid_pt();
       if (round_->lop()) seed = blend_->spine().foot_param(compute_lop_help_point(round_));
-      if (!blend_->make_approximating_surface(NULL_REF, seed, region)) return false;
+      bool const made = blend_->make_approximating_surface(NULL_REF, seed, region);
+      if (!made && !may_start_beside_edge()) return false;
       std::optional<double> const missed = missed_edge_param();
-      return !missed || blend_->make_approximating_surface(NULL_REF, *missed, region);
+      return missed ? blend_->make_approximating_surface(NULL_REF, *missed, region) : made;
     }
     double from = from_section ? segend_v_param(start_.section, /*at_start=*/true, blend_.get()) : spine.start_pt();
     double to = to_section ? segend_v_param(end_.section, /*at_start=*/false, blend_.get()) : spine.end_pt();
@@ -181,6 +183,12 @@ class round_maker {
     if (!from_section) std::swap(from, to);
     bool const settled = from_section && to_section;
     return blend_->extend_approx_sf_v(from, to, settled ? NULL_REF : opt_ref<turned_box const>(region));
+  }
+
+  bool may_start_beside_edge() const {
+    if (!edge_ || is_ring(edge_) || blend_->spine().param_period() <= 0.0) return false;
+    spines_from_afar::note_one();
+    return spines_from_afar::forbidden();
   }
 
   // Half way along the blend, if it has ends: a face that is a round already says where that is.
