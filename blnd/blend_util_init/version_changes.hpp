@@ -1027,7 +1027,7 @@ inline bool caps_keep_their_rank_where_the_sequence_goes_on() { return version_a
 // Before, the second one could cut it off.
 inline bool balls_roll_on_to_tangent_faces() { return version_at_least(17, 0, 0); }
 
-// A fillet that has gone on over its floor, past the end of its wall, is refused, so that another way makes it.
+// A fillet that has gone on over its floor, far past the end of its wall, is refused, so that another way makes it.
 inline bool fillets_end_with_their_wall() { return version_at_least(17, 0, 0); }
 
 // A blend that rolls on beside a mitre is mitred itself. Before, it was taken to go on.

@@ -101,8 +101,10 @@ bool is_straight_past(asked_blend const& asked, blend_end end, QELposition const
   QELunit_vector const onwards = end == at_start ? -path.eval_direction(t) : path.eval_direction(t);
   QELvector const offset = point - from;
   double const along = dot(offset, onwards);
-  // A fillet always has its floor beside it, even where it has left its wall.
-  if (fillets_end_with_their_wall() && !is_convex(asked) && !is_in_a_corner(asked, path.foot_param(point), reach))
+  // A fillet always has its floor beside it, even where it has left its wall. So farther on it needs another one.
+  constexpr double farthest_on_floor = 2.0;
+  if (fillets_end_with_their_wall() && !is_convex(asked) && along > farthest_on_floor * reach &&
+      !is_in_a_corner(asked, path.foot_param(point), reach))
     return false;
   return along > 0.0 && cross(offset, onwards).len() < reach &&
          is_beside_body(
