@@ -120,7 +120,7 @@ class ball_search {
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
   double radius_at_exit(blend_side side) const;
-  bool is_beyond_a_neck(left_and_right<FACE*> const& faces, QELposition const& centre) const;
+  bool is_beyond_a_neck(left_and_right<FACE*> const& faces, QELposition const& centre, bool has_rolled = true) const;
   bool pass_over(blend_side side, COEDGE* onto, placement& ball);
   COEDGE* coedge_beyond(blend_side side) const;
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
@@ -338,8 +338,10 @@ bool is_of_this_request(FACE const* face) {
 
 // Whether the ball lies between two faces that face each other and would never meet, since one of them bends away, as
 // the fillet at the root of a flange does. It is past the narrowest place then, and would take away all that stands
-// there.
-bool ball_search::is_beyond_a_neck(left_and_right<FACE*> const& faces, QELposition const& centre) const {
+// there. A ball that has rolled there, and has not just passed what cannot carry it, has come by that place only if the
+// faces have it.
+bool ball_search::is_beyond_a_neck(left_and_right<FACE*> const& faces, QELposition const& centre,
+                                   bool has_rolled) const {
   double const outwards = att_->convex() ? 1.0 : -1.0;
   left_and_right<surface_foot> touch;
   left_and_right<double> radius{0.0, 0.0};  // Below 0 where the face bends round the ball, and 0 where it is flat.
@@ -355,11 +357,16 @@ bool ball_search::is_beyond_a_neck(left_and_right<FACE*> const& faces, QELpositi
   blend_side const bent = radius.left > radius.right ? left_side : right_side;
   double const facing = radius[opposite(bent)];
   if (!(radius[bent] > 0.0)) return false;
-  double const apart = distance(axis.left, axis.right);
-  if (facing > 0.0) return apart > radius[bent] + facing;
-  if (facing < 0.0) return apart < -facing - radius[bent];
-  surface_foot const& flat = touch[opposite(bent)];
-  return outwards * dot(flat.point - axis[bent], flat.normal) > radius[bent];
+  QELposition const from = axis[bent], to = axis[opposite(bent)];
+  QELunit_vector const normal = touch[opposite(bent)].normal;
+  QELvector const across = facing > 0.0 ? to - from : facing < 0.0 ? from - to : outwards * normal;
+  double const gap = facing > 0.0   ? across.len() - radius[bent] - facing
+                     : facing < 0.0 ? -facing - radius[bent] - across.len()
+                                    : outwards * dot(to - from, normal) - radius[bent];
+  if (!(gap > 0.0)) return false;
+  if (!has_rolled) return true;
+  QELposition const nearest = from + radius[bent] * normalise(across);
+  return point_in_face(nearest, faces[bent]) != point_outside_face;
 }
 
 // Past faces that bend too tightly for the ball, such as older rounds, to where it touches again. Only a ball that they
@@ -386,7 +393,8 @@ bool ball_search::pass_over(blend_side side, COEDGE* onto, placement& ball) {
     if (is_wedged(att_->left_face(), att_->right_face(), touching.centre, room_to_spare)) break;
     is_corner = is_corner || (own_facing != att_->side_face(opposite(side)) &&
                               !is_wedged(onto->face(), own_facing, touching.centre, room_to_spare));
-    if (!is_corner && is_beyond_a_neck({att_->left_face(), att_->right_face()}, touching.centre)) break;
+    if (!is_corner && is_beyond_a_neck({att_->left_face(), att_->right_face()}, touching.centre, /*has_rolled=*/false))
+      break;
     is_corner = true;
     bool const on_both = within.left == point_inside_face && within.right == point_inside_face;
     if (on_both ? !faces_close_in(touching) : rest_beyond(side, onto->edge(), within, touching)) {
@@ -432,9 +440,11 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   QELunit_vector const direction_before = spine_dir_;
   bool const rolls_on = roll_onto_next_face(att_, t_, beyond, own.exit->int_point, radius, side, facing, ball.centre,
                                             spine_dir_, on_edge);
-  // It does not go back to the edge that it has just passed on the other side.
-  bool const goes_back =
-      on_edge && facing.face && is_ATTRIB_CONST_ROUND(att_) && reaches_through(facing.face, ball.centre, size_);
+  // It does not go back to the foot of a fillet that it has just passed on the other side.
+  COEDGE* const foot = on_edge && facing.face ? other.edge()->coedge(facing.face) : nullptr;
+  bool const goes_back = foot && is_ATTRIB_CONST_ROUND(att_) &&
+                         bend_towards_ball(att_, foot, other.exit->int_point) < -QELresmch &&
+                         reaches_through(facing.face, ball.centre, size_);
   if (goes_back || (rolls_on && !on_edge && ball.on[side] == own.edge() && is_wedged(next, facing.face, ball.centre))) {
     ball.centre = centre_before;
     spine_dir_ = direction_before;
@@ -574,8 +584,12 @@ void ball_search::record(placement const& ball) {
     bool const is_held =
         result_is_on_smooth_exit_ &&
         (is_wedged(carrying.left, carrying.right, ball.centre, room_to_spare) || reaches_through_a_face(ball));
-    if (is_held || is_beyond_a_neck(carrying, ball.centre) || rests_on_smooth_exit(ball) || !section_is_near(ball))
-      return;
+    // Where it rests on an edge beside a blend of this request, other orders of that serve better.
+    bool const has_another_way = std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+      return is_EDGE(ball.on[side]) && is_of_this_request(carrying[opposite(side)]);
+    });
+    bool const is_past_a_neck = !has_another_way && is_beyond_a_neck(carrying, ball.centre);
+    if (is_held || is_past_a_neck || rests_on_smooth_exit(ball) || !section_is_near(ball)) return;
   }
   result_is_on_smooth_exit_ = rests_on_smooth_exit(ball);
   result_ = ball.on;
@@ -610,7 +624,10 @@ void ball_search::search(int depth) {
     }
   }
   if (within.left == point_inside_face && within.right == point_inside_face) {
-    if (covers_passed_edge(ball.centre)) return;
+    bool const has_a_place = result_.left && result_.right;
+    if (covers_passed_edge(ball.centre) ||
+        (has_a_place && is_beyond_a_neck({att_->left_face(), att_->right_face()}, ball.centre)))
+      return;
     result_ = {att_->left_face(), att_->right_face()};
     result_centre_ = ball.centre;
     return;
@@ -633,7 +650,23 @@ void ball_search::search(int depth) {
   left_and_right<FACE*> const faces{att_->left_face(), att_->right_face()};
   left_and_right<bool> failed;
   pokes_out_at_a_foot_ = false;
+  placement const resting = ball;
+  std::size_t const passed_before = passed_.size();
   roll_over_both(ball, failed);
+  // Where it has rolled on as far as the foot of a fillet, and has no way past that, it stays where it was.
+  bool const leads_nowhere = pokes_out_at_a_foot_ && resting.complete() &&
+                             std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+                               return failed[side] && resting.on[side] != sides_[side].edge();
+                             });
+  if (leads_nowhere) {
+    ball = resting;
+    failed = {false, false};
+    pokes_out_at_a_foot_ = false;
+    passed_.resize(passed_before);
+    for (blend_side const side : {left_side, right_side}) {
+      if (att_->side_face(side) != faces[side]) set_face(side, faces[side]);
+    }
+  }
   if (!pokes_out_at_a_foot_) record(ball);
   if (failed.left) {
     if (COEDGE const* beyond = coedge_beyond(left_side)) set_face(left_side, beyond->face());
