@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -13,9 +14,12 @@
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -41,6 +45,25 @@ cap_route route_at(COEDGE* open, COEDGE* adjacent, COEDGE* next, bool convex, bo
   int const convexity = cap_edge_convexity(crossed->edge());
   if (convexity & (cvty_tangent | (convex ? cvty_convex : cvty_concave))) return cap_route::trim_blend;
   return convexity & cvty_knife ? cap_route::none : cap_route::extend_face;
+}
+
+double bend_across(FACE const* face, EDGE const* border) {
+  return std::abs(outward_surface(face)->point_cross(edge_mid_pos(border), edge_mid_dir(border)));
+}
+
+// The wall above an older round that comes up just as far as the edge at which the cap sets out. It is no neighbour of
+// that edge, but has its border in line with it. A null `target` may be any.
+FACE* wall_above_older_round(COEDGE const* crossed, FACE const* target) {
+  if (!crossed || !crossed->edge()->geometry() || bl_edge_mid_smooth(crossed->edge())) return nullptr;
+  curve const& line = crossed->edge()->geometry()->equation();
+  for (COEDGE const* next : {crossed->previous(), crossed->next()}) {
+    FACE* const wall = next != crossed && next->partner() ? next->partner()->face() : nullptr;
+    EDGE* const border = next->edge();
+    if (wall && (!target || wall == target) && border->geometry() && line.test_point_tol(edge_mid_pos(border)) &&
+        bl_edge_mid_smooth(border) && bend_across(wall, border) < bend_across(crossed->face(), border) - QELresmch)
+      return wall;
+  }
+  return nullptr;
 }
 
 std::optional<double> coarser_resolution(COEDGE const* open, COEDGE const* adjacent) {
@@ -176,6 +199,10 @@ bool cap_open_coedge(COEDGE* open, COEDGE* adjacent, COEDGE* next, cap_info* inf
                      ENTITY_LIST& bounding, opt_ref<bool> deleted, FACE* start_face, FACE* far_face) {
   deleted.set(false);
   bounding.clear();
+  if (FACE* const wall = start_face ? nullptr : wall_above_older_round(adjacent, info->preferred_face)) {
+    start_face = wall;
+    far_face = adjacent->partner()->face();
+  }
   cap_route const route = route_at(open, adjacent, next, info->convex, start_face != nullptr);
   if (route == cap_route::none) return false;
 
