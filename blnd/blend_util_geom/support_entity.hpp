@@ -66,7 +66,10 @@ class support_entity {
   // Takes a contact without listing it, for a caller that will link it by hand or not at all.
   blend_int* adopt(std::unique_ptr<blend_int> contact);
   void remove_int(blend_int* contact);
-  void set_first_int(blend_int* head) { head_ = head; }
+  void set_first_int(blend_int* head) {
+    head_ = head;
+    recent_ = nullptr;
+  }
   void clear_ints();
   // Requests a contact at t and removes all those after it, or all those before it.
   void trim_interferences(double t, bool after);
@@ -99,8 +102,11 @@ class support_entity {
 
  private:
   double param_tolerance() const;
+  // One that is listed below t, if the last search has ended at such; a long list is mostly gone through in order.
+  blend_int* recent_below(double t) const;
 
   blend_int* head_ = nullptr;
+  mutable blend_int* recent_ = nullptr;
   std::vector<std::unique_ptr<blend_int>> contact_store_;
   std::unique_ptr<support_entity> next_;
   support_entity* prev_ = nullptr;

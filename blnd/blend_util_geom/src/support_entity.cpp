@@ -81,21 +81,28 @@ double support_entity::param_tolerance() const {
 }
 
 blend_int* support_entity::lookup(double t, opt_ref<blend_int*> before, opt_ref<blend_int*> after) const {
-  before.set(nullptr);
-  after.set(nullptr);
   double const tol = param_tolerance();
-  blend_int* found = nullptr;
-  for (blend_int* contact = head_; contact; contact = contact->next()) {
+  blend_int *found = nullptr, *below = recent_below(t - tol), *above = nullptr;
+  for (blend_int* contact = below ? below->next() : head_; contact; contact = contact->next()) {
     if (std::fabs(t - contact->param()) < tol) {
       found = contact;
     } else if (t > contact->param()) {
-      before.set(contact);
+      below = contact;
     } else {
-      after.set(contact);
+      above = contact;
       break;
     }
   }
+  before.set(below);
+  after.set(above);
+  recent_ = below;
   return found;
+}
+
+blend_int* support_entity::recent_below(double t) const {
+  if (!recent_ || recent_->param() >= t) return nullptr;
+  bool const is_listed = recent_->prev() ? recent_->prev()->next() == recent_ : recent_ == head_;
+  return is_listed ? recent_ : nullptr;
 }
 
 blend_int* support_entity::request_int(double t, bool negate) {
@@ -108,8 +115,8 @@ blend_int* support_entity::add_int(std::unique_ptr<blend_int> contact) { return 
 
 blend_int* support_entity::link_int(blend_int* contact) {
   double const tol = param_tolerance();
-  blend_int* before = nullptr;
-  blend_int* after = head_;
+  blend_int* before = recent_below(contact->param() - tol);
+  blend_int* after = before ? before->next() : head_;
   for (; after && after->param() - contact->param() <= tol; after = after->next()) {
     if (contact->param() - after->param() < tol) return after;
     before = after;

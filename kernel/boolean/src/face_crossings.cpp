@@ -96,19 +96,39 @@ void insert_in_order(face_face_list& list, face_face_int const& crossing) {
   insert_records(*link, std::make_unique<face_face_int>(crossing));
 }
 
+face_face_list in_order(std::vector<face_face_int>& crossings) {
+  std::ranges::stable_sort(crossings, {}, &face_face_int::param);
+  face_face_list list;
+  face_face_list* link = &list;
+  for (face_face_int const& crossing : crossings) {
+    *link = std::make_unique<face_face_int>(crossing);
+    link = &(*link)->next;
+  }
+  return list;
+}
+
 bool same_place(face_face_int const& first, face_face_int const& second) {
   if (first.entering != second.entering || first.leaving != second.leaving) return false;
   return first.at_vertex() == second.at_vertex() && (first.at_vertex() || first.int_point == second.int_point);
 }
 
-void fuse_duplicates(face_face_list& list) {
+// In order along a straight path, those in one place lie side by side.
+void fuse_duplicates(face_face_list& list, straight const* path) {
+  auto const is_farther_on = [&](face_face_int const& kept, face_face_int const& other) {
+    return path && !same_point(path->eval_position(kept.param), path->eval_position(other.param), QELresfit);
+  };
   for (face_face_int& kept : records_of(list)) {
-    erase_records_if(kept.next, [&](face_face_int const& other) {
-      if (!kept.entering || !same_place(kept, other)) return false;
+    if (!kept.entering) continue;
+    for (face_face_list* link = &kept.next; *link && !is_farther_on(kept, **link);) {
+      face_face_int const& other = **link;
+      if (!same_place(kept, other)) {
+        link = &(*link)->next;
+        continue;
+      }
       if (!kept.entering_efint) kept.entering_efint = other.entering_efint;
       if (!kept.leaving_efint) kept.leaving_efint = other.leaving_efint;
-      return true;
-    });
+      pop_record(*link);
+    }
   }
 }
 
@@ -142,7 +162,7 @@ face_face_int crossing_on(COEDGE* coedge, double edge_param, QELposition const& 
 }
 
 // Vertices are tried by themselves, since at a tangency the intersector may settle anywhere near one.
-void add_crossings_with(COEDGE* coedge, clipped_line const& line, face_face_list& list) {
+void add_crossings_with(COEDGE* coedge, clipped_line const& line, std::vector<face_face_int>& found) {
   EDGE const* const edge = coedge->edge();
   std::vector<double> ends_on_line;
   for (bool const at_start : {true, false}) {
@@ -152,7 +172,7 @@ void add_crossings_with(COEDGE* coedge, clipped_line const& line, face_face_list
     ends_on_line.push_back(at_start ? edge->start_param() : edge->end_param());
     face_face_int crossing = crossing_on(coedge, ends_on_line.back(), vertex->position(), *t);
     put_in_corner(crossing, at_start);
-    insert_in_order(list, crossing);
+    found.push_back(crossing);
   }
 
   curve_curve_list const hits =
@@ -168,7 +188,7 @@ void add_crossings_with(COEDGE* coedge, clipped_line const& line, face_face_list
     if (!coincident && std::ranges::any_of(ends_on_line, clings_to)) continue;
     face_face_int crossing = crossing_on(coedge, hit.param1, hit.int_point, hit.param2);
     if (std::optional<bool> const end = end_at(edge, hit.int_point, hit.param1)) put_in_corner(crossing, *end);
-    insert_in_order(list, crossing);
+    found.push_back(crossing);
   }
 }
 
@@ -211,14 +231,15 @@ face_face_list trim_line_to_face(FACE const* face, surf_surf_int const& line) {
   if (!line.cur) return nullptr;
   clipped_line const clipped(line);
   QELbox const line_box = CUR_is_straight(*line.cur) ? QELbox() : line.cur->bound(clipped.range);
-  face_face_list list;
+  std::vector<face_face_int> found;
   auto const near = [&](QELbox const& box) { return may_meet(clipped, line_box, box); };
   for (COEDGE* coedge : coedges_near(face, near)) {
     if (!has_curve(coedge)) continue;
     QELbox const* const stored = coedge->edge()->bound();
-    if (near(stored ? *stored : get_edge_box(coedge->edge()))) add_crossings_with(coedge, clipped, list);
+    if (near(stored ? *stored : get_edge_box(coedge->edge()))) add_crossings_with(coedge, clipped, found);
   }
-  fuse_duplicates(list);
+  face_face_list list = in_order(found);
+  fuse_duplicates(list, CUR_is_straight(*line.cur) ? &as<straight>(*line.cur) : nullptr);
   repeat_at_seam(list, clipped);
   classify_all(list, *line.cur);
   return list;
@@ -276,7 +297,7 @@ void classify_unsettled(face_face_list& list, curve const& path) {
 
 void merge_ff_list(ff_header* header, surf_surf_int const* line) {
   if (!header) return;
-  fuse_duplicates(header->list);
+  fuse_duplicates(header->list, nullptr);
   if (!line || !line->cur) return;
   classify_unsettled(header->list, *line->cur);
   for (face_face_int& crossing : records_of(header->list)) {
