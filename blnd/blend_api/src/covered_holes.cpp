@@ -336,6 +336,22 @@ std::optional<QELunit_vector> way_out_of(FACE const* mouth, mouth_surfaces const
   return is_square ? std::optional(out) : std::nullopt;
 }
 
+// Where no line runs along all walls, a hole goes on straight from its mouth, unless it leads through the wall askew.
+// Then it goes on as its edges do.
+QELunit_vector way_between_leaning_walls(FACE const* mouth) {
+  QELunit_vector const out = coedge_mid_norm(mouth->loop()->start());
+  QELvector along;
+  bool leans_in = false, leans_out = false;
+  for (COEDGE const* rim : ring_of(mouth->loop()->start())) {
+    COEDGE const* const beyond = rim->partner()->previous();
+    if (!is_linear_edge(beyond->edge())) return out;
+    double const lean = dot(coedge_mid_norm(rim->partner()), out);
+    (lean < 0.0 ? leans_out : leans_in) = std::fabs(lean) > QELresnor || (lean < 0.0 ? leans_out : leans_in);
+    along += coedge_end_dir(beyond);
+  }
+  return leans_in && leans_out ? normalise(along) : out;
+}
+
 struct face_move {
   FACE* face;
   QELvector way;
@@ -418,7 +434,7 @@ std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, dou
     std::optional<QELunit_vector> const straight_on = way_out_of(face, mouths);
     if (!straight_on && is_clear_of(added, face)) continue;
     if (!straight_on && !is_PLANE(face->geometry())) bl_sys_error(BL_UNFIN_SHEET, face);
-    QELvector const way = by * straight_on.value_or(coedge_mid_norm(face->loop()->start()));
+    QELvector const way = by * (straight_on ? *straight_on : way_between_leaning_walls(face));
     for (EDGE const* rim : edges_of(face)) {
       for (int i = 0; i < samples; ++i)
         ends.push_back(edge_param_pos(rim, rim->param_range().interpolate((i + 0.5) / samples)) + way);
