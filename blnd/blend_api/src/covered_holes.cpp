@@ -747,10 +747,8 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         };
         std::ranges::for_each(open_holes_under(marked, extent), fill_and_note);
         for (joined_mouth& each : joined) {
-          if (each.loop->is_lost()) {
-            for (std::unique_ptr<surface>& face : each.other_faces) mouths.add(std::move(face));
-            continue;
-          }
+          for (std::unique_ptr<surface>& face : each.other_faces) mouths.add(std::move(face));
+          if (each.loop->is_lost()) continue;
           std::optional<hole> const slot =
               each.leads_out ? hole_behind(each.loop, /*convex=*/true, marked) : std::nullopt;
           if (!slot) bl_sys_error(BL_UNFIN_SHEET);
