@@ -226,8 +226,8 @@ std::vector<LOOP*> mouths_under(ENTITY_LIST const& blended, covered_mouths exten
 }
 
 // The hole behind a mouth, if it leads on.
-std::optional<hole> open_hole_behind(LOOP* mouth, ENTITY_LIST const& blended) {
-  std::optional<hole> behind = hole_behind(mouth, /*convex=*/true, blended);
+std::optional<hole> open_hole_behind(LOOP* mouth, ENTITY_LIST const& blended, ENTITY_LIST const& across_edges = {}) {
+  std::optional<hole> behind = hole_behind(mouth, /*convex=*/true, blended, across_edges);
   if (behind && behind->mouths.size() < 2 && std::ranges::none_of(edges_of(mouth), ends_left_filled::lie_behind))
     behind.reset();
   return behind;
@@ -243,18 +243,18 @@ bool can_be_filled_once_joined(LOOP* mouth, ENTITY_LIST const& blended) {
   auto* const same_mouth = static_cast<LOOP*>(copies[1]);
   ENTITY_LIST same_blended;
   for (ENTITY const* each : blended) same_blended.add(copies[originals.lookup(each)]);
-  join_split_ends(same_mouth);
-  bool const is_found = open_hole_behind(same_mouth, same_blended).has_value();
+  bool const is_found = open_hole_behind(same_mouth, same_blended, join_split_ends(same_mouth)).has_value();
   delete_body(copy);
   return is_found;
 }
 
-std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths extent) {
+std::vector<hole> open_holes_under(ENTITY_LIST const& blended, covered_mouths extent,
+                                   ENTITY_LIST const& across_edges = {}) {
   std::vector<hole> found;
   ENTITY_LIST known;
   for (LOOP* loop : mouths_under(blended, extent)) {
     if (known.contains(loop)) continue;
-    std::optional<hole> behind = open_hole_behind(loop, blended);
+    std::optional<hole> behind = open_hole_behind(loop, blended, across_edges);
     if (!behind) continue;
     for (LOOP* mouth : behind->mouths) known.add(mouth);
     add_with_crossing_ones(std::move(*behind), found);
@@ -734,23 +734,29 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
       [&](BODY* copy) {
         ENTITY_LIST const marked = marked_edges_of(copy);
         std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked, extent));
+        ENTITY_LIST across_edges;
         if (holes_stay_open_below_blends()) {
           std::ranges::move(join_split_mouths(marked, covered_by(marked, extent), cut_edges::inner_at_corners),
                             std::back_inserter(joined));
           for (LOOP* mouth : mouths_under(marked, extent)) {
-            if (has_split_end(mouth) && can_be_filled_once_joined(mouth, marked)) join_split_ends(mouth);
+            if (has_split_end(mouth) && can_be_filled_once_joined(mouth, marked))
+              across_edges.add(join_split_ends(mouth));
           }
         }
         auto const fill_and_note = [&](hole const& each) {
           for (LOOP const* mouth : each.mouths) mouths.add(mouth->face()->geometry()->equation().copy_surf());
           fill_hole(each);
         };
-        std::ranges::for_each(open_holes_under(marked, extent), fill_and_note);
+        for (joined_mouth const& each : joined) {
+          across_edges.add(each.loop);
+          if (each.leads_out) across_edges.add(join_split_ends(each.loop));
+        }
+        std::ranges::for_each(open_holes_under(marked, extent, across_edges), fill_and_note);
         for (joined_mouth& each : joined) {
           for (std::unique_ptr<surface>& face : each.other_faces) mouths.add(std::move(face));
           if (each.loop->is_lost()) continue;
           std::optional<hole> const slot =
-              each.leads_out ? hole_behind(each.loop, /*convex=*/true, marked) : std::nullopt;
+              each.leads_out ? hole_behind(each.loop, /*convex=*/true, marked, across_edges) : std::nullopt;
           if (!slot) bl_sys_error(BL_UNFIN_SHEET);
           fill_and_note(*slot);
         }

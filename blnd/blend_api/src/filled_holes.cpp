@@ -52,7 +52,8 @@ bool comes_near(LOOP const* loop, EDGE const* blended, double reach) {
 }
 
 // No mouth lies in the floor.
-std::optional<hole> hole_up_to_mouths(LOOP* mouth, FACE const* floor, bool convex, ENTITY_LIST const& blended) {
+std::optional<hole> hole_up_to_mouths(LOOP* mouth, FACE const* floor, bool convex, ENTITY_LIST const& blended,
+                                      ENTITY_LIST const& across_edges = {}) {
   constexpr int most_faces = 12;  // More may be a whole side of the body.
   hole found{{}, {mouth}};
   auto const cross = [&](LOOP const* loop) {
@@ -60,7 +61,7 @@ std::optional<hole> hole_up_to_mouths(LOOP* mouth, FACE const* floor, bool conve
       if (!is_manifold(coedge) || !is_free_of(blended, coedge)) return false;
       LOOP* const beyond = coedge->partner()->loop();
       if (found.faces.contains(beyond->face()) || std::ranges::count(found.mouths, beyond) > 0) continue;
-      if (beyond->face() != floor && is_mouth(beyond, convex)) {
+      if (beyond->face() != floor && (across_edges.contains(beyond) || is_mouth(beyond, convex))) {
         found.mouths.push_back(beyond);
       } else {
         found.faces.add(beyond->face());
@@ -217,8 +218,8 @@ bool is_free_of(ENTITY_LIST const& blended, COEDGE const* coedge) {
          !find<ATT_BL_INST>(coedge->edge()) && !find<ATT_BL_INST>(coedge->face());
 }
 
-std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended) {
-  return hole_up_to_mouths(mouth, nullptr, convex, blended);
+std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended, ENTITY_LIST const& across_edges) {
+  return hole_up_to_mouths(mouth, nullptr, convex, blended, across_edges);
 }
 
 void fill_hole(hole const& gone) {

@@ -24,8 +24,10 @@ struct hole {
   std::vector<LOOP*> mouths;  // in the faces around it
 };
 
-// What lies beyond one of its mouths. None if that is too much for a hole, or if some of the blends lie there.
-std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended);
+// What lies beyond one of its mouths. None if that is too much for a hole, or if some of the blends lie there. Other
+// mouths across an edge of the body, which are loops of one face by now, do not look like any.
+std::optional<hole> hole_behind(LOOP* mouth, bool convex, ENTITY_LIST const& blended,
+                                ENTITY_LIST const& across_edges = {});
 
 // Takes its faces away and lets the faces around it go on in their place.
 void fill_hole(hole const& gone);
