@@ -243,7 +243,9 @@ bool can_be_filled_once_joined(LOOP* mouth, ENTITY_LIST const& blended) {
   auto* const same_mouth = static_cast<LOOP*>(copies[1]);
   ENTITY_LIST same_blended;
   for (ENTITY const* each : blended) same_blended.add(copies[originals.lookup(each)]);
-  bool const is_found = open_hole_behind(same_mouth, same_blended, join_split_ends(same_mouth)).has_value();
+  ENTITY_LIST across_edges;
+  for (joined_mouth const& each : join_split_ends(same_mouth)) across_edges.add(each.loop);
+  bool const is_found = open_hole_behind(same_mouth, same_blended, across_edges).has_value();
   delete_body(copy);
   return is_found;
 }
@@ -418,12 +420,97 @@ bool is_clear_of(solid_classifier const& added, FACE const* mouth) {
   });
 }
 
+bool have_one_surface(FACE const* one, FACE const* other) {
+  return bl_same_surfs(one->geometry()->equation(), other->geometry()->equation());
+}
+
+std::vector<QELposition> places_on(ENTITY_LIST const& faces) {
+  std::vector<QELposition> places;
+  for (ENTITY const* face : faces) {
+    for (EDGE const* edge : edges_of(face)) {
+      places.push_back(edge_start_pos(edge));
+      places.push_back(edge_mid_pos(edge));
+    }
+  }
+  return places;
+}
+
+bool runs_along(EDGE const* edge, QELunit_vector const& way) {
+  return is_linear_edge(edge) && biparallel(edge_mid_dir(edge), way);
+}
+
+// What lies between planes and cylinders that all run one way, along a part of that. These may bound a hole, or what
+// fills it.
+std::vector<BODY*> fill_between(ENTITY_LIST const& walls, QELposition const& root, QELunit_vector const& way,
+                                QELinterval const& range, bool are_hollow) {
+  auto const at = [&](double along, QELposition const& beside) {
+    return beside + (along + dot(root - beside, way)) * way;
+  };
+  std::vector<BODY*> parts;
+  std::vector<QELposition> corners;
+  std::vector<FACE const*> rounds;
+  for (FACE const* wall : walls.array<FACE>()) {
+    if (is_PLANE(wall->geometry())) {
+      for (EDGE const* edge : edges_of(wall)) {
+        if (!runs_along(edge, way)) continue;
+        corners.push_back(at(range.start_pt(), edge_start_pos(edge)));
+        corners.push_back(at(range.end_pt(), edge_start_pos(edge)));
+      }
+    } else if (std::ranges::none_of(rounds, [&](FACE const* other) { return have_one_surface(wall, other); })) {
+      rounds.push_back(wall);
+      ellipse const& round = as<cone>(wall->geometry()->equation()).base;
+      parts.push_back(
+          make_cylinder(at(range.start_pt(), round.centre), at(range.end_pt(), round.centre), round.major_axis.len()));
+    }
+  }
+  if (corners.empty()) return parts;
+  for (FACE const* wall : walls.array<FACE>()) {
+    if (!is_PLANE(wall->geometry())) continue;
+    COEDGE const* const side = wall->loop()->start();
+    QELunit_vector const inward = are_hollow ? coedge_mid_norm(side) : -coedge_mid_norm(side);
+    auto const comes_through = [&](QELposition const& place, double radius = 0.0) {
+      return dot(place - coedge_mid_pos(side), inward) < radius - QELresabs;
+    };
+    auto const is_cut_off = [&](FACE const* round) {
+      ellipse const& section = as<cone>(round->geometry()->equation()).base;
+      return comes_through(section.centre, section.major_axis.len());
+    };
+    if (std::ranges::any_of(corners, [&](QELposition const& corner) { return comes_through(corner); }) ||
+        std::ranges::any_of(rounds, is_cut_off))
+      bl_sys_error(BL_UNFIN_SHEET, wall);
+  }
+  parts.push_back(make_hull(corners));
+  return parts;
+}
+
+bool contains_way(FACE const* wall, QELunit_vector const& way) {
+  surface const& shape = wall->geometry()->equation();
+  return is_cylinder(&shape) ? biparallel(as<cone>(shape).base.normal, way)
+                             : is_plane(&shape) && perpendicular(as<plane>(shape).normal, way);
+}
+
+// A hole may run across a corner, so that both its mouths meet there.
+std::optional<QELunit_vector> way_across_corner(BODY const* plugs, mouth_surfaces const& mouths) {
+  if (!holes_stay_open_below_blends()) return std::nullopt;
+  for (FACE const* face : faces_of(plugs)) {
+    if (!mouths.contain(face)) continue;
+    for (COEDGE const* rim : coedges_of(face)) {
+      FACE const* const other = rim->partner()->face();
+      if (!mouths.contain(other)) continue;
+      std::optional<QELunit_vector> const one_way = way_out_of(face, mouths), other_way = way_out_of(other, mouths);
+      if (one_way && other_way && antiparallel(*one_way, *other_way)) return one_way;
+    }
+  }
+  return std::nullopt;
+}
+
 // Draws what has filled the holes out beyond their mouths, and answers places at its ends.
 std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, double by, solid_classifier const& added) {
   constexpr int samples = 8;
   std::vector<QELposition> ends;
   std::vector<face_move> moves;
   std::vector<BODY*> extensions;
+  std::optional<QELunit_vector> const across_corner = way_across_corner(plugs, mouths);
   for (FACE* face : faces_of(plugs)) {
     if (!mouths.contain(face)) continue;
     if (BODY* const groove = is_PLANE(face->geometry()) ? extension_of_groove(face, mouths) : nullptr) {
@@ -439,11 +526,25 @@ std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, dou
       for (int i = 0; i < samples; ++i)
         ends.push_back(edge_param_pos(rim, rim->param_range().interpolate((i + 0.5) / samples)) + way);
     }
+    if (across_corner && biparallel(way, *across_corner)) continue;
     if (straight_on) {
       moves.push_back({face, way});
     } else {
       extensions.push_back(extension_of_sunk_hole(face, way));
       place_like(extensions.back(), plugs);
+    }
+  }
+  if (across_corner) {
+    QELposition const root = ends.front();
+    QELinterval length(-by, by);
+    for (QELposition const& end : ends) length |= QELinterval(dot(end - root, *across_corner));
+    ENTITY_LIST walls;
+    for (FACE* face : faces_of(plugs)) {
+      if (!mouths.contain(face) && contains_way(face, *across_corner)) walls.add(face);
+    }
+    for (BODY* extension : fill_between(walls, root, *across_corner, length, /*are_hollow=*/false)) {
+      place_like(extension, plugs);
+      extensions.push_back(extension);
     }
   }
   draw_out(moves);
@@ -734,13 +835,15 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
       [&](BODY* copy) {
         ENTITY_LIST const marked = marked_edges_of(copy);
         std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked, extent));
-        ENTITY_LIST across_edges;
+        std::vector<joined_mouth> ends;
+        auto const join_ends = [&](LOOP const* mouth) {
+          std::ranges::move(join_split_ends(mouth), std::back_inserter(ends));
+        };
         if (holes_stay_open_below_blends()) {
           std::ranges::move(join_split_mouths(marked, covered_by(marked, extent), cut_edges::inner_at_corners),
                             std::back_inserter(joined));
           for (LOOP* mouth : mouths_under(marked, extent)) {
-            if (has_split_end(mouth) && can_be_filled_once_joined(mouth, marked))
-              across_edges.add(join_split_ends(mouth));
+            if (has_split_end(mouth) && can_be_filled_once_joined(mouth, marked)) join_ends(mouth);
           }
         }
         auto const fill_and_note = [&](hole const& each) {
@@ -748,9 +851,11 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
           fill_hole(each);
         };
         for (joined_mouth const& each : joined) {
-          across_edges.add(each.loop);
-          if (each.leads_out) across_edges.add(join_split_ends(each.loop));
+          if (each.leads_out) join_ends(each.loop);
         }
+        std::ranges::move(ends, std::back_inserter(joined));
+        ENTITY_LIST across_edges;
+        for (joined_mouth const& each : joined) across_edges.add(each.loop);
         std::ranges::for_each(open_holes_under(marked, extent, across_edges), fill_and_note);
         for (joined_mouth& each : joined) {
           for (std::unique_ptr<surface>& face : each.other_faces) mouths.add(std::move(face));
@@ -767,17 +872,6 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
 }
 
 namespace {
-
-std::vector<QELposition> places_on(ENTITY_LIST const& faces) {
-  std::vector<QELposition> places;
-  for (ENTITY const* face : faces) {
-    for (EDGE const* edge : edges_of(face)) {
-      places.push_back(edge_start_pos(edge));
-      places.push_back(edge_mid_pos(edge));
-    }
-  }
-  return places;
-}
 
 // A straight hole goes on through the blends, at each end where it is open. Answers how far it leads along its way,
 // with the mouths given by places on their rims.
@@ -803,10 +897,6 @@ std::vector<QELposition> places_on_rims(hole const& behind, std::function<bool(E
     }
   }
   return places;
-}
-
-bool have_one_surface(FACE const* one, FACE const* other) {
-  return bl_same_surfs(one->geometry()->equation(), other->geometry()->equation());
 }
 
 // A hole between planes and cylinders that all run one way, such as a bore or a slot with round ends. What lies beyond
@@ -835,52 +925,16 @@ class straight_hole {
       return std::ranges::any_of(faces_of(edge), [&](FACE* face) { return walls_.contains(face); });
     };
     QELposition const root = edge_start_pos(edges_of(static_cast<FACE*>(walls_.first())).front());
-    QELinterval const range =
-        range_through_blends(root, way_, places_on(walls_), places_on_rims(behind, is_rim), beyond);
-    auto const at = [&](double along, QELposition const& beside) {
-      return beside + (along + dot(root - beside, way_)) * way_;
-    };
-    std::vector<BODY*> parts;
-    std::vector<QELposition> corners;
-    std::vector<FACE const*> rounds;
-    for (FACE const* wall : walls_.array<FACE>()) {
-      if (is_PLANE(wall->geometry())) {
-        for (EDGE const* edge : edges_of(wall)) {
-          if (!runs_along(edge)) continue;
-          corners.push_back(at(range.start_pt(), edge_start_pos(edge)));
-          corners.push_back(at(range.end_pt(), edge_start_pos(edge)));
-        }
-      } else if (std::ranges::none_of(rounds, [&](FACE const* other) { return have_one_surface(wall, other); })) {
-        rounds.push_back(wall);
-        ellipse const& round = as<cone>(wall->geometry()->equation()).base;
-        parts.push_back(make_cylinder(at(range.start_pt(), round.centre), at(range.end_pt(), round.centre),
-                                      round.major_axis.len()));
-      }
-    }
-    if (corners.empty()) return parts;
-    for (FACE const* wall : walls_.array<FACE>()) {
-      if (!is_PLANE(wall->geometry())) continue;
-      COEDGE const* const side = wall->loop()->start();
-      auto const comes_through = [&](QELposition const& place, double radius = 0.0) {
-        return dot(place - coedge_mid_pos(side), coedge_mid_norm(side)) < radius - QELresabs;
-      };
-      auto const is_cut_off = [&](FACE const* round) {
-        ellipse const& section = as<cone>(round->geometry()->equation()).base;
-        return comes_through(section.centre, section.major_axis.len());
-      };
-      if (std::ranges::any_of(corners, [&](QELposition const& corner) { return comes_through(corner); }) ||
-          std::ranges::any_of(rounds, is_cut_off))
-        bl_sys_error(BL_UNFIN_SHEET, wall);
-    }
-    parts.push_back(make_hull(corners));
-    return parts;
+    return fill_between(walls_, root, way_,
+                        range_through_blends(root, way_, places_on(walls_), places_on_rims(behind, is_rim), beyond),
+                        /*are_hollow=*/true);
   }
 
  private:
   straight_hole(FACE* wall, QELunit_vector const& way, hole const& behind) : walls_{wall}, way_(way) {
     auto const belongs_to = [&](FACE const* face, FACE const* known) {
       return have_one_surface(face, known) || std::ranges::any_of(edges_of(face), [&](EDGE const* edge) {
-               return edge->coedge(known) && runs_along(edge) && blend_edge_convexity(edge) != convex_edge_class;
+               return edge->coedge(known) && runs_along(edge, way_) && blend_edge_convexity(edge) != convex_edge_class;
              });
     };
     for (std::size_t last = 0; last != static_cast<std::size_t>(walls_.count());) {
@@ -891,8 +945,6 @@ class straight_hole {
       }
     }
   }
-
-  bool runs_along(EDGE const* edge) const { return is_linear_edge(edge) && biparallel(edge_mid_dir(edge), way_); }
 
   ENTITY_LIST walls_;
   QELunit_vector way_;

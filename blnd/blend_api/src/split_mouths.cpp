@@ -293,9 +293,9 @@ std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_te
 
 bool has_split_end(LOOP const* mouth) { return find_split_end(mouth).has_value(); }
 
-ENTITY_LIST join_split_ends(LOOP const* mouth) {
-  ENTITY_LIST joined;
-  while (std::optional<split_mouth> const end = find_split_end(mouth)) joined.add(join(*end).loop);
+std::vector<joined_mouth> join_split_ends(LOOP const* mouth) {
+  std::vector<joined_mouth> joined;
+  while (std::optional<split_mouth> const end = find_split_end(mouth)) joined.push_back(join(*end));
   return joined;
 }
 

@@ -42,6 +42,6 @@ std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_te
 // A hole may come out across an edge at its other end, however far from the blends. Behind a mouth that is a loop, such
 // ones have to be joined, too. Answers those.
 bool has_split_end(LOOP const* mouth);
-ENTITY_LIST join_split_ends(LOOP const* mouth);
+std::vector<joined_mouth> join_split_ends(LOOP const* mouth);
 
 }  // namespace qel
