@@ -371,6 +371,24 @@ bool blend_trial::is_in_place() const {
   return other_place && is_in(*other_place);
 }
 
+bool blend_trial::is_twisted_into_place() const {
+  constexpr double step = 1e-3;  // of the edge
+  if (!is_chamfer(asked_)) return false;
+  curve const& path = asked_.path->equation();
+  double const t = reduce_to_range(asked_.edge_range, path.param_period(), path.param(at_.root));
+  double const ahead = t < asked_.edge_range.mid_pt() ? step : -step;
+  std::optional<asked_section> const next_at = section_of(asked_, t + ahead * asked_.edge_range.length());
+  if (!next_at) return false;
+  auto const is_in_turned = [&](std::optional<blend_place> place, std::optional<blend_place> const& next) {
+    if (!place || !next) return false;
+    place->normal = normalise(cross(place->contacts.right - place->contacts.left, next->middle - place->middle));
+    return is_in(*place);
+  };
+  return is_in_turned(place_, place_of(asked_, *next_at)) ||
+         (asked_.perhaps_by_offsets &&
+          is_in_turned(chamfer_place_by_offsets(asked_, at_), chamfer_place_by_offsets(asked_, *next_at)));
+}
+
 bool blend_trial::is_notched() const {
   constexpr std::size_t corners = 4;
   return changed_.any_near(place_.middle, tolerance(), [&](FACE const* face) {

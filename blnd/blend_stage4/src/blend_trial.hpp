@@ -84,6 +84,9 @@ class blend_trial {
 
   // Whether a face lies just where the blend must be that has room on both supports.
   bool is_in_place() const;
+  // The same for a chamfer whose middle does not run with its edge, as its sides twist about each other on curved
+  // faces.
+  bool is_twisted_into_place() const;
   // Whether caps have given the face in place more corners than a blend has by itself. It may have been cut off there.
   bool is_notched() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
