@@ -90,6 +90,9 @@ inline bool walls_stay_closed() { return version_at_least(17, 0, 0); }
 // A hole through the body stays open also where a concave blend would cover all its mouths. Before, it could be filled.
 inline bool holes_stay_open_below_blends() { return version_at_least(17, 0, 0); }
 
+// A hole that comes under a concave round which is held to a line goes on through that. Before, the round was refused.
+inline bool blends_are_held_over_holes() { return version_at_least(17, 0, 0); }
+
 // Where a notch, a pin or a hole has taken away the corner of a wall in which two fillets or chamfers would meet, they
 // go on round it. Before, they were refused, or one of them ran on.
 inline bool blends_go_round_corner_features() { return version_at_least(17, 0, 0); }

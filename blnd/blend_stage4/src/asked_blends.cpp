@@ -455,6 +455,24 @@ void add_marked_beside(start_and_end<std::vector<EDGE*>> const& around, ENTITY_L
   }
 }
 
+// How far from its edge a ball is that is held to a line, between planes. It is as far on the other one.
+std::optional<double> reach_to_holdline(asked_blend const& asked, EDGE const* edge) {
+  constexpr int samples = 8;
+  auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(find<ATTRIB_BLEND>(edge));
+  bool const is_between_planes = is_PLANE(asked.supports.left) && is_PLANE(asked.supports.right);
+  if (!blend || !is_between_planes || !blends_are_held_over_holes()) return std::nullopt;
+  std::unique_ptr<var_radius> const law = blend->make_radius_object(blend_left);
+  if (!law || law->type() != VAR_RAD_HOLDLINE) return std::nullopt;
+  curve const* const line = static_cast<var_rad_holdline const&>(*law).holdline();
+  if (!line || !line->param_range().finite()) return std::nullopt;
+  double farthest = 0.0;
+  for (int i = 0; i <= samples; ++i) {
+    QELposition const point = line->eval_position(line->param_range().interpolate(1.0 * i / samples));
+    farthest = std::max(farthest, closest_point_on_edge(edge, point).distance);
+  }
+  return farthest;
+}
+
 std::vector<asked_blend> requests_on(ENTITY_LIST const& entities) {
   std::vector<asked_blend> requests;
   for (ENTITY const* entity : entities) {
@@ -573,6 +591,7 @@ double reach_of_blend(EDGE const* edge) {
   constexpr double unknown = std::numeric_limits<double>::infinity();
   asked_blend asked;
   if (!take_request(asked, edge)) return unknown;
+  if (std::optional<double> const held = reach_to_holdline(asked, edge)) return *held;
   bool const varies_around = reach_is_asked_at_quarters() && is_ring(asked) && !is_ELLIPSE(edge->geometry());
   constexpr double shares[] = {0.0, 0.5, 1.0, 0.25, 0.75};
   double farthest = 0.0;
