@@ -254,7 +254,7 @@ class find_winged_intercept_rf {
   // Whether the spring runs on past the wall, and does not come to its end close to the vertex in any other way.
   bool runs_on_past(double t) const {
     bl_point_curve const& spring = *support_->point_curve;
-    if (point_in_face(spring.eval_position(t), support_->face()) != point_inside_face) return false;
+    if (point_in_face(spring.eval_position(t), support_->face()) == point_outside_face) return false;
     double const at_vertex = spring.cur()->foot_param(vertex_, t);
     for (blend_int const* each = support_->first_int(); each; each = each->next()) {
       if (each->change() && std::fabs(each->param() - at_vertex) < std::fabs(t - at_vertex)) return false;
