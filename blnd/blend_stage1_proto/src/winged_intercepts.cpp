@@ -194,9 +194,11 @@ class find_winged_intercept_rf {
     return ((cap_edge_convexity(wing->edge()) & cvty_convex) != 0) == att_->convex();
   }
 
-  bool handled_case() const {
+  bool handled_case() {
     if (!wing_->partner() || !other_wing_->partner()) return false;
     if (passes_wall()) return true;
+    passes_block_ = passes_block();
+    if (passes_block_) return true;
     if (has_blend_convexity(other_wing_) || cap_edge_convexity(other_wing_->edge()) & (cvty_tangent | cvty_knife)) {
       return false;
     }
@@ -219,6 +221,19 @@ class find_winged_intercept_rf {
     };
     return springs_end_at_thin_walls() && arriving->next() == leaving && is_sharp(wing_) &&
            !has_blend_convexity(wing_) && !meets_wing() && !goes_on_beyond();
+  }
+
+  // A block stands beside the other wing, and its top ends the blend. Where it is shorter than the blend is wide, the
+  // spring passes beside this wing.
+  bool passes_block() const {
+    COEDGE const* arriving = (wing_arrives() ? other_wing_ : wing_)->partner();
+    COEDGE const* leaving = (wing_arrives() ? wing_ : other_wing_)->partner();
+    auto const is_foot = [&](COEDGE const* wing) {
+      return (cap_edge_convexity(wing->edge()) & (cvty_tangent | cvty_knife)) == 0 && !has_blend_convexity(wing);
+    };
+    return springs_end_at_thin_walls() && arriving->next() != leaving &&
+           arriving->next()->partner() == leaving->previous() && is_foot(wing_) && is_foot(other_wing_) &&
+           !four_edge_normals_valid() && !meets_wing() && !goes_on_beyond();
   }
 
   // Such a wall may come round in front of the blend, and meet the spring only past the support.
@@ -274,7 +289,7 @@ class find_winged_intercept_rf {
            std::fabs(other % far) <= four_edge_slack && std::fabs(far % beyond) <= four_edge_slack;
   }
 
-  FACE* far_face() const { return other_wing_->partner()->face(); }
+  FACE* far_face() const { return (passes_block_ ? wing_ : other_wing_)->partner()->face(); }
 
   curve_surf_list crossing_with(surface const& sf, bool on_wing) const {
     return find_winged_csi(*support_->point_curve->cur(), sf, end_of_blend_, !att_->convex(), vertex_, region_,
@@ -363,7 +378,7 @@ class find_winged_intercept_rf {
   }
 
   void record(double t) const {
-    if (passes_wall() && !runs_on_past(t)) return;
+    if ((passes_block_ || passes_wall()) && !runs_on_past(t)) return;
     blend_int* contact = support_->request_int(t);
     if (!contact || (changes_of_support_stay_where_they_are() && contact->change())) return;
 
@@ -387,6 +402,7 @@ class find_winged_intercept_rf {
   COEDGE* coedge_ = nullptr;
   COEDGE* wing_ = nullptr;
   COEDGE* other_wing_ = nullptr;
+  bool passes_block_ = false;
   QELposition vertex_;
   turned_box region_;  // Round the support.
 };
