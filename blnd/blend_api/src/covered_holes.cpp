@@ -342,6 +342,7 @@ std::optional<QELunit_vector> way_out_of(FACE const* mouth, mouth_surfaces const
 // Then it goes on as its edges do.
 QELunit_vector way_between_leaning_walls(FACE const* mouth) {
   QELunit_vector const out = coedge_mid_norm(mouth->loop()->start());
+  if (!holes_stay_open_below_blends()) return out;
   QELvector along;
   bool leans_in = false, leans_out = false;
   for (COEDGE const* rim : ring_of(mouth->loop()->start())) {
@@ -855,7 +856,9 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         }
         std::ranges::move(ends, std::back_inserter(joined));
         ENTITY_LIST across_edges;
-        for (joined_mouth const& each : joined) across_edges.add(each.loop);
+        for (joined_mouth const& each : joined) {
+          if (holes_stay_open_below_blends()) across_edges.add(each.loop);
+        }
         std::ranges::for_each(open_holes_under(marked, extent, across_edges), fill_and_note);
         for (joined_mouth& each : joined) {
           for (std::unique_ptr<surface>& face : each.other_faces) mouths.add(std::move(face));
