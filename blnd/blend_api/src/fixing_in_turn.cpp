@@ -964,6 +964,13 @@ bool has_crossing_parts(ENTITY_LIST const& entities) {
   });
 }
 
+bool cross_side_by_side(ENTITY_LIST const& entities) {
+  return any_crossing_pair(entities, [](EDGE* first, EDGE* second) {
+    return is_linear_edge(first) && is_linear_edge(second) &&
+           biparallel(edge_mid_dir(first), edge_mid_dir(second), QELresnor);
+  });
+}
+
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
   return fix_parts_in_turn(with_those_drawn_out_first(entities), find_joined_part, allowance, fix);
 }

@@ -62,6 +62,8 @@ class faces_made_in_turn {
 // them.
 bool has_separate_parts(ENTITY_LIST const& entities);
 bool has_crossing_parts(ENTITY_LIST const& entities);
+// Whether two run along a land that is narrower than both, as that of an arm, whatever joins them elsewhere.
+bool cross_side_by_side(ENTITY_LIST const& entities);
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix);
 // Makes each part on a copy of the body, where no other has moved the wall at which it ends. Raises unless all are
 // concave, on a solid.

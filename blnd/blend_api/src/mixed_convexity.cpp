@@ -598,14 +598,19 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
   // Where it is only just too low, the mitre has an open end. Where they touch across it, they may find no cap. Those
   // that stay together there may have to be made in parts. And those of an outline may cross on a land that is too
   // narrow for both.
-  bool const meet_first_group = std::ranges::any_of(group, is_beside_new_face);
-  bool const may_lack_mitres =
-      together.code() == BL_MITRE_AWRY || together.code() == BL_CAP_COMPLEX || together.code() == TVX_CAP_COMPLEX ||
-      together.code() == BL_BLEND_FACES_INTSECT || together.code() == BOOL_INCONSISTENT_RELATIONS ||
-      (together.code() == BL_UNFIN_SHEET && together.faces_outgrown && !together.edge_followed && meet_first_group);
+  bool const is_open_mitre = together.code() == BL_UNFIN_SHEET && together.faces_outgrown && !together.edge_followed &&
+                             std::ranges::any_of(group, is_beside_new_face) && !cross_side_by_side(group);
+  bool const may_lack_mitres = together.code() == BL_MITRE_AWRY || together.code() == BL_CAP_COMPLEX ||
+                               together.code() == TVX_CAP_COMPLEX || together.code() == BL_BLEND_FACES_INTSECT ||
+                               together.code() == BOOL_INCONSISTENT_RELATIONS || is_open_mitre;
+  auto const make_apart = [&] {
+    run_record const made = record_run([&] { blend_stretches_apart(body_for_copies, group, divide_part); });
+    check_outcome(made.result);
+    // A hole beside the edge may have kept one of them from going on to its end.
+    if (is_open_mitre && made.made_in_parts) bl_sys_error(BL_UNFIN_SHEET);
+  };
   if (body_for_copies && may_lack_mitres && allowance.left() && is_solid_body(body_for_copies) &&
-      meet_in_plain_mitres(group, /*or_in_patches=*/true) &&
-      record_run([&] { blend_stretches_apart(body_for_copies, group, divide_part); }).result.ok())
+      meet_in_plain_mitres(group, /*or_in_patches=*/true) && record_run(make_apart).result.ok())
     return;
   // They may also have left a wall so low that the ball no longer rests on it where two of these meet, or both balls
   // roll on over the same new edge there, and the Boolean finds them in each other's way. And a blend that goes on
