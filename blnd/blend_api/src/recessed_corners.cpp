@@ -433,11 +433,14 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   }
   std::vector<QELposition> middles;
   bool is_on_a_tooth = false;
+  bool stays_beside_edges = convex;  // As a wide chamfer does, whose plane would also cut the other arm of a channel.
   for (ENTITY const* entity : blended) {
     EDGE const* const edge = convex ? entity_cast<EDGE>(entity) : nullptr;
     if (!edge) continue;
     middles.push_back(edge_mid_pos(edge));
     is_on_a_tooth = is_on_a_tooth || touches_only_beyond_gaps(edge);
+    stays_beside_edges = stays_beside_edges && find<ATTRIB_CONST_CHAMFER>(edge) &&
+                         !comes_beyond_a_gap(edge, at_start) && !comes_beyond_a_gap(edge, at_end);
   }
   std::vector<filled_hole> const filled = fill_holes_near(asked, convex);
   if (filled.empty()) check_outcome(extended);
@@ -453,9 +456,11 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   }
   reject_broken_walls(filled, whole, convex);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
-  if (is_on_a_tooth)
-    check_outcome(api_subtract(taken_beside(middles, body, whole), body));
-  else
+  outcome const cut_beside = bulletin_block([&] {
+    if (is_on_a_tooth || stays_beside_edges) check_outcome(api_subtract(taken_beside(middles, body, whole), body));
+  });
+  if (is_on_a_tooth) check_outcome(cut_beside);
+  if (!is_on_a_tooth && !(stays_beside_edges && cut_beside.ok()))
     check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
   if (left_out) check_outcome(convex ? api_unite(left_out, body) : api_subtract(left_out, body));
 }
