@@ -27,6 +27,7 @@
 #include "blnd/blend_api/src/slanting_ends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -997,6 +998,8 @@ struct awaited_edge {
     for (VERTEX const* vertex : vertices_of(edge)) {
       if (stops_short_of(vertex, edge)) stops.push_back(vertex->position());
     }
+    ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+    if (round && !has_stop(*round)) radius = round->radius();
   }
 
   // Whether the corner is there still, between one of the first blends and the other face.
@@ -1045,7 +1048,31 @@ struct awaited_edge {
   edge_convexity_class convexity;
   ENTITY_LIST faces;
   std::vector<QELposition> stops;
+  double radius = 0.0;  // of a plain round
 };
+
+// Full rounds on both sides of a plate leave nothing of the upright edge in a corner of its outline. The two edges that
+// end the rounds there meet in its middle, and go over into each other, so that the fillet goes round the plate's side.
+void hand_on_to_full_rounds(std::vector<awaited_edge> const& awaited, ENTITY_LIST const& new_edges) {
+  for (awaited_edge const& each : awaited) {
+    if (!full_rounds_leave_fillets_their_edges() || each.radius == 0.0 || !each.pieces.is_used_up()) continue;
+    for (EDGE* first : new_edges.array<EDGE>()) {
+      if (!each.goes_on_along(first)) continue;
+      for (VERTEX* vertex : vertices_of(first)) {
+        if (!each.leads_on_from(vertex->position()) || each.leaves_at_an_angle(first, vertex)) continue;
+        ENTITY_LIST pair{first};
+        for (EDGE* next : edges_around(vertex)) {
+          if (next != first && new_edges.contains(next) && each.goes_on_along(next) &&
+              !each.leaves_at_an_angle(next, vertex))
+            pair.add(next);
+        }
+        if (pair.iteration_count() != 2) continue;
+        set_const_rounds(pair, each.radius);
+        mix_blend_add_mark(pair, base_group);
+      }
+    }
+  }
+}
 
 std::vector<awaited_edge> edges_awaited_in(ENTITY const* body, std::string_view group) {
   std::vector<awaited_edge> awaited;
@@ -1234,6 +1261,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
       if (each.pieces.is_used_up()) std::ranges::copy(each.ends, std::back_inserter(partings.ends_used_up));
     }
     keep_stops_in_place(awaited);
+    hand_on_to_full_rounds(awaited, new_edges);
     carry_base_group_over(body, new_edges, partings, ends);
     reject_used_up_edges(awaited, new_edges);
     reject_dropped_blends(put_off, new_edges);
