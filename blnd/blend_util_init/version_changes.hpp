@@ -825,6 +825,10 @@ inline bool springs_cross_on_the_edges_themselves() { return version_at_least(10
 // That may be on either of the two. Before, only on the one that comes first round the face.
 inline bool springs_may_cross_beside_either_edge() { return version_at_least(17, 0, 0); }
 
+// Round an opening, they may cross beyond the ends of both, as beside a slot in a sphere. Before, only by about a
+// twentieth of an arc's radius.
+inline bool springs_may_cross_beyond_both_edges_of_a_corner() { return version_at_least(17, 0, 0); }
+
 // The section of a chamfer that goes round an arc is sought at its place. Before, the angle on the arc was taken for
 // the length along the chain.
 inline bool sections_on_arcs_go_by_place() { return version_at_least(17, 0, 0); }
@@ -1467,9 +1471,9 @@ inline bool patches_meet_where_the_edge_needs_no_face() { return version_at_leas
 // At the second try, a bi-blend may take the section beyond a variable blend that is not made yet.
 inline bool bi_blends_may_look_past_an_unmade_blend() { return version_at_least(12, 0, 0); }
 
-// Whether two sections of a vertex blend lie on each other is told by the angle between them. Before, by that angle as
-// seen along the normal of one of the two blends, which took sections for folded that were well apart.
-inline bool sharp_corners_are_measured_in_space() { return version_at_least(17, 0, 0); }
+// Whether two sections of a vertex blend lie on each other, or turn the wrong way, is told by the angle between them in
+// space. Before, by that angle as seen along the normal of one of the two blends, so that a corner changed its form.
+inline bool corners_of_patches_are_measured_in_space() { return version_at_least(17, 0, 0); }
 
 // Where a corner of a support reaches into a vertex blend, it gets a small face of its own.
 inline bool small_corners_get_faces_of_their_own() {

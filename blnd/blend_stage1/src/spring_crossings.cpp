@@ -96,12 +96,18 @@ std::unique_ptr<curve> carried_past(curve const& spring, QELposition const& vert
 
 bool on_closed_curve(EDGE const* edge) { return edge->geometry() && edge->geometry()->equation().closed(); }
 
+bool convex(EDGE const* edge) { return bl_edge_mid_convex(edge) == bl_ed_convex; }
+
 // Two closed curves that touch may have springs that cross only on stretches that are no part of the edges. At a
-// corner, the springs cross beside one of the two edges, and it may be either.
+// corner, the springs cross beside one of the two edges, and it may be either; or, round an opening, beyond both.
 bool beside_the_edges(curve_surf_list const& hits, COEDGE const* coedge) {
   EDGE const* const winged = coedge->previous()->edge();
   if (!springs_cross_on_the_edges_themselves() || !on_closed_curve(winged) || !on_closed_curve(coedge->edge()))
     return false;
+  if (springs_may_cross_beyond_both_edges_of_a_corner() && convex(winged) && convex(coedge->edge()) &&
+      !biparallel(coedge_start_dir(coedge), coedge_end_dir(coedge->previous()))) {
+    return false;
+  }
   for (curve_surf_int const& hit : records_of(hits)) {
     if (position_on_rel(hit.int_point, winged)) return false;
     if (springs_may_cross_beside_either_edge() && position_on_rel(hit.int_point, coedge->edge())) return false;
