@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/separate_blends.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -287,6 +289,20 @@ bool reach_from_feet(ENTITY_LIST const& joined, ENTITY_LIST const& others) {
   });
 }
 
+// Whether the edge goes on in line as the other one, but between faces at another angle. Edges between faces at one
+// angle may also turn by as little, as where an arc is tangent to a line only to within a few decimals, and do have a
+// mitre.
+bool goes_on_at_another_angle(EDGE const* edge, EDGE const* next, VERTEX const* vertex) {
+  auto const angle_between_faces = [&](EDGE const* each) {
+    auto const normal_of = [&](COEDGE const* side) {
+      return side->start() == vertex ? coedge_start_norm(side) : coedge_end_norm(side);
+    };
+    return angle_between(normal_of(each->coedge()), normal_of(each->coedge()->partner()));
+  };
+  return hardly_bends_into(next, edge, vertex) &&
+         std::abs(angle_between_faces(edge) - angle_between_faces(next)) > res_near_tangent.value();
+}
+
 }  // namespace
 
 bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
@@ -356,7 +372,7 @@ bool have_no_common_curve(ENTITY_LIST const& blended) {
   bool any = false;
   bool const suit = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE* edge) {
     bool const goes_on = std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
-      return next != edge && blended.contains(next) && hardly_bends_into(next, edge, vertex);
+      return next != edge && blended.contains(next) && goes_on_at_another_angle(edge, next, vertex);
     });
     if (goes_on || is_parted_by_foot(vertex, edge, blended)) return any = true;
     return is_plain_corner(vertex, blend_edge_convexity(edge));
