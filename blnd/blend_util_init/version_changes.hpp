@@ -42,6 +42,10 @@ inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); 
 // So does the blend of a round rim that would never come to the next wall, but beyond the end of the rim.
 inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0, 0); }
 
+// Where the walls beside a blend are all but tangent, they are made tangent while it is made, if it fails otherwise or
+// is wider than the radius of one. Before, each joint was a corner.
+inline bool walls_may_be_made_tangent() { return version_at_least(17, 0, 0); }
+
 // A ball that rests on two edges may roll on from one to a face even where the other has ended. Before, it was capped.
 inline bool balls_roll_on_past_the_end_of_an_edge() { return version_at_least(17, 0, 0); }
 

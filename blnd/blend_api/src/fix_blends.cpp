@@ -37,6 +37,7 @@
 #include "blnd/blend_api/src/slanting_ends.hpp"
 #include "blnd/blend_api/src/sloping_borders.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_api/src/tangent_walls.hpp"
 #include "blnd/blend_api/src/tight_corners.hpp"
 #include "blnd/blend_api/src/tight_ridges.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
@@ -1230,6 +1231,18 @@ class marked_blends {
     });
   }
 
+  // The next ways would take each joint of the walls for a corner.
+  bool outgrow_almost_tangent_walls() const {
+    return walls_can_be_made_tangent() && qel::outgrow_almost_tangent_walls(entities_);
+  }
+  bool lie_on_almost_tangent_walls() const {
+    return walls_can_be_made_tangent() && qel::lie_on_almost_tangent_walls(entities_);
+  }
+  run_record run_on_tangent_walls() {
+    return attempt(
+        [&] { blend_on_tangent_walls(body_, entities_, [&] { fix_to_the_ends(body_, entities_, may_reshape_); }); });
+  }
+
   // Where a wall bends by so little that the edge there counts as smooth, a blend cannot go on over that without a gap.
   bool lie_on_bent_walls() const { return may_reshape_ && walls_bend_slightly(entities_); }
   run_record run_with_bends_as_edges() {
@@ -1250,6 +1263,7 @@ class marked_blends {
   }
 
  private:
+  bool walls_can_be_made_tangent() const { return may_reshape_ && walls_may_be_made_tangent() && is_solid_body(body_); }
   bool walls_can_be_joined() const { return !wall_joints_near(body_, entities_).edges.empty(); }
 
   bool all_are(edge_convexity_class convexity) const {
@@ -1331,6 +1345,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
     {"past features on corners first", &marked_blends::pass_corner_features, &marked_blends::run_past_corner_features},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
+    {"round tight corners of tangent walls", &marked_blends::outgrow_almost_tangent_walls,
+     &marked_blends::run_on_tangent_walls},
     {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},
     {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
      at_any_cost},
@@ -1390,6 +1406,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
     {"up to the ends of fillets", &marked_blends::have_rolled_on_past_fillets, &marked_blends::run_up_to_fillets_only},
     {"over slots", &marked_blends::come_over_slots, &marked_blends::run_over_slots},
+    {"on tangent walls", &marked_blends::lie_on_almost_tangent_walls, &marked_blends::run_on_tangent_walls},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };

@@ -236,10 +236,14 @@ void EDGE::set_param_range(opt_ref<QELinterval const> range) {
   QELinterval const given = range && !range->empty() ? *range : QELinterval(interval_infinite);
   backup();
   given_range_ = given;
-  vertex_moved();
+  range_.reset();
+  drop_boxes();
 }
 
+// The range is recorded before it goes. Otherwise an attribute that asks for it in the middle of a roll-back, when the
+// vertices are not back yet, would have it derived from where they had been moved.
 void EDGE::vertex_moved() {
+  if (range_) backup_for_cache();
   range_.reset();
   drop_boxes();
 }

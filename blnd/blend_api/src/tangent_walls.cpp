@@ -1,0 +1,330 @@
+#include "blnd/blend_api/src/tangent_walls.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/base/tolerances.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/healing/boundary_repair.hpp"
+#include "kernel/healing/healed_geometry.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/tolerant.hpp"
+
+namespace qel {
+
+namespace {
+
+bool is_round(FACE const* face) {
+  if (!face->geometry() || !is_CONE(face->geometry())) return false;
+  auto const& shape = as<cone>(face->geometry()->equation());
+  return shape.cylinder() && shape.circular();
+}
+
+// A cylinder that is moved, and may get another radius.
+struct round_wall {
+  FACE* face;
+  cone before;
+  QELposition centre;
+  double radius;
+  double side;  // 1 if the face looks away from the axis, and -1 if it looks at it
+
+  QELunit_vector const& axis() const { return before.base.normal; }
+  cone shape() const {
+    cone moved = before;
+    moved.base.centre = centre;
+    moved.base.major_axis *= radius / before.base.major_axis.len();
+    return moved;
+  }
+
+  bool carries(FACE const* other) const {
+    if (!is_round(other)) return false;
+    auto const& own = as<cone>(other->geometry()->equation()).base;
+    QELvector const apart = own.centre - centre;
+    return biparallel(own.normal, axis()) && cross(apart, axis()).len() < QELresabs &&
+           std::abs(own.major_axis.len() - radius) < QELresabs;
+  }
+
+  // One round the axis. Others are intersected, unless they are off by less than the resolution.
+  void fit_circle(EDGE* edge) const {
+    if (!is_elliptical_edge(edge)) return;
+    auto circle = as<ellipse>(edge->geometry()->equation());
+    if (!circle.circular() || !biparallel(circle.normal, axis())) return;
+    circle.centre = centre + dot(circle.centre - centre, axis()) * axis();
+    circle.major_axis *= radius / circle.major_axis.len();
+    rq_set_geometry(edge, make_curve(circle));
+  }
+};
+
+double angle_across(EDGE const* edge) {
+  return angle_between(coedge_mid_norm(edge->coedge()), coedge_mid_norm(edge->coedge()->partner()));
+}
+
+// Also if they are tangent.
+bool is_almost_tangent(EDGE const* edge) {
+  return is_manifold(edge->coedge()) && angle_across(edge) < res_near_tangent.value();
+}
+
+class tangent_walls {
+ public:
+  explicit tangent_walls(ENTITY_LIST const& blended) {
+    for (ENTITY const* entity : blended) {
+      if (!is_EDGE(entity)) continue;
+      for (VERTEX const* vertex : vertices_of(entity)) {
+        for (EDGE const* upright : edges_around(vertex)) {
+          if (!blended.contains(upright) && is_linear_edge(upright) && is_almost_tangent(upright) &&
+              angle_across(upright) > QELresnor && parts_blends(upright, vertex, blended))
+            add_round(upright);
+        }
+      }
+    }
+    for (std::size_t i = 0; i < walls_.size(); ++i) are_suitable_ = are_suitable_ && follow_boundary(walls_[i].face);
+    are_suitable_ = are_suitable_ && !walls_.empty() && fit();
+  }
+
+  bool are_suitable() const { return are_suitable_; }
+  bool are_outgrown_by(ENTITY_LIST const& blended) const {
+    return std::ranges::any_of(walls_, [&](round_wall const& wall) {
+      return std::ranges::any_of(edges_of(wall.face), [&](EDGE const* edge) {
+        return blended.contains(edge) && reach_of_blend(edge) > wall.before.base.major_axis.len() - QELresabs;
+      });
+    });
+  }
+
+  void make_tangent() {
+    ENTITY_LIST edges, vertices, faces;
+    for (round_wall const& wall : walls_) {
+      edges.add(edges_of(wall.face));
+      vertices.add(vertices_of(wall.face));
+    }
+    for (EDGE* edge : edges.array<EDGE>()) lines_.emplace_back(edge->geometry());
+    for (VERTEX* vertex : vertices.array<VERTEX>()) {
+      points_.push_back({vertex->position(), {}});
+      faces.add(faces_around(vertex));
+    }
+    for (round_wall const& wall : walls_) {
+      rq_set_geometry(wall.face, make_surface(wall.shape()));
+      for (EDGE* edge : edges_of(wall.face)) wall.fit_circle(edge);
+    }
+    for (joint const& each : joints_) {
+      auto line = as<straight>(each.edge->geometry()->equation());
+      QELposition const touched = place_of(each);
+      line.root_point = touched + dot(line.root_point - touched, line.direction) * line.direction;
+      rq_set_geometry(each.edge, make_curve(line));
+      each.edge->set_convexity(edge_cvty_unknown);
+      for (VERTEX* end : vertices_of(each.edge))
+        rq_set_geometry(end, new APOINT(line.eval_position(line.foot_param(end->position()))));
+    }
+    for (EDGE* edge : edges.array<EDGE>()) {
+      if (std::ranges::find(joints_, edge, &joint::edge) == joints_.end()) intersect_faces_of(edge);
+    }
+    settle_boundaries(faces);
+    for (int i = 0; EDGE * edge : edges.array<EDGE>()) lines_[i++].tangent = edge->geometry()->equation().make_copy();
+    for (int i = 0; VERTEX * vertex : vertices.array<VERTEX>()) points_[i++].tangent = vertex->position();
+  }
+
+  void put_back(BODY const* body) const {
+    ENTITY_LIST faces, edges, vertices;
+    for (FACE* face : faces_of(body)) {
+      auto const wall = std::ranges::find_if(walls_, [&](round_wall const& each) { return each.carries(face); });
+      if (wall == walls_.end()) continue;
+      rq_set_geometry(face, make_surface(wall->before));
+      faces.add(face);
+      edges.add(edges_of(face));
+      vertices.add(vertices_of(face));
+    }
+    for (EDGE* edge : edges.array<EDGE>()) put_back(edge);
+    for (VERTEX* vertex : vertices.array<VERTEX>()) {
+      auto const is_here = [&](moved_point const& each) { return same_point(each.tangent, vertex->position()); };
+      auto const point = std::ranges::find_if(points_, is_here);
+      if (point != points_.end()) rq_set_geometry(vertex, new APOINT(point->before));
+    }
+    check_edge_error(edges, QELresabs);
+    for (FACE const* face : faces.array<FACE>()) check_vertex_error(ENTITY_LIST(vertices_of(face)), QELresabs);
+  }
+
+ private:
+  struct joint {
+    EDGE* edge;
+    int first, second;  // of the walls; the second is -1 for a plane
+    plane flat;
+  };
+  // The checks of a request know an edge by its curve.
+  struct moved_line {
+    explicit moved_line(CURVE* line) : before(line) {}
+    geometry_use<CURVE> before;
+    std::unique_ptr<curve> tangent;
+  };
+  struct moved_point {
+    QELposition before, tangent;
+  };
+
+  // Whether the blends of two edges meet at the upright edge, each on one of its faces.
+  static bool parts_blends(EDGE const* upright, VERTEX const* vertex, ENTITY_LIST const& blended) {
+    return std::ranges::all_of(faces_of(upright), [&](FACE const* face) {
+      return std::ranges::any_of(edges_around(vertex), [&](EDGE const* edge) {
+        return edge != upright && blended.contains(edge) && edge->coedge(face);
+      });
+    });
+  }
+
+  static bool lies_on(EDGE const* edge, curve const& line) {
+    return edge->geometry() && std::ranges::all_of(std::initializer_list{0.0, 0.5, 1.0}, [&](double share) {
+             QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
+             return same_point(point, line.eval_position(line.foot_param(point)));
+           });
+  }
+
+  void put_back(EDGE* edge) const {
+    auto const line =
+        std::ranges::find_if(lines_, [&](moved_line const& each) { return lies_on(edge, *each.tangent); });
+    if (line == lines_.end()) return;
+    curve const &before = line->before->equation(), &now = edge->geometry()->equation();
+    double const t = edge->curve_range().mid_pt();
+    bool const against = dot(before.point_direction(now.eval_position(t)), now.eval_direction(t)) < 0.0;
+    if (against) edge->set_sense(edge->sense() == FORWARD ? REVERSED : FORWARD);
+    rq_set_geometry(edge, line->before.get());
+    edge->set_convexity(edge_cvty_unknown);
+  }
+
+  int add_wall(FACE* face) {
+    auto const found = std::ranges::find(walls_, face, &round_wall::face);
+    if (found != walls_.end()) return static_cast<int>(found - walls_.begin());
+    auto const& shape = as<cone>(face->geometry()->equation());
+    QELposition const point = coedge_mid_pos(face->loop()->start());
+    double const side = dot(coedge_mid_norm(face->loop()->start()), point - shape.base.centre) > 0.0 ? 1.0 : -1.0;
+    walls_.push_back({face, shape, shape.base.centre, shape.base.major_axis.len(), side});
+    return static_cast<int>(walls_.size()) - 1;
+  }
+  void add_round(EDGE const* upright) {
+    for (FACE* face : faces_of(upright)) {
+      if (is_round(face)) add_wall(face);
+    }
+  }
+
+  // Adds what is to be tangent to the face. False if that cannot be had, or is not known.
+  bool follow_boundary(FACE* face) {
+    int const own = add_wall(face);
+    for (COEDGE const* side : coedges_of(face)) {
+      EDGE* const edge = side->edge();
+      if (!edge->geometry() || edge->get_tolerance() > 0.0 || !is_manifold(side)) return false;
+      if (!is_linear_edge(edge) && !is_elliptical_edge(edge)) return false;
+      if (!is_almost_tangent(edge)) continue;
+      FACE* const beyond = side->partner()->face();
+      if (!is_linear_edge(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) {
+        if (!is_linear_edge(edge)) return false;
+        continue;
+      }
+      if (is_PLANE(beyond->geometry())) {
+        plane flat = as<plane>(beyond->geometry()->equation());
+        if (dot(flat.normal, coedge_mid_norm(side->partner())) < 0.0) flat.negate();
+        joints_.push_back({edge, own, -1, flat});
+      } else if (is_round(beyond) &&
+                 biparallel(as<cone>(beyond->geometry()->equation()).base.normal, walls_[own].axis())) {
+        joints_.push_back({edge, own, add_wall(beyond), {}});
+      } else {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  // Across the axis.
+  QELvector between(round_wall const& first, round_wall const& second) const {
+    QELvector const apart = second.centre - first.centre;
+    return apart - dot(apart, first.axis()) * first.axis();
+  }
+
+  // Moves the walls of the joint by as little as makes them tangent. Returns by how much they were not.
+  double adjust(joint const& each) {
+    round_wall& first = walls_[each.first];
+    if (each.second < 0) {
+      double const gap = each.flat.signed_distance(first.centre) + first.side * first.radius;
+      first.centre -= 0.5 * gap * each.flat.normal;
+      first.radius -= 0.5 * first.side * gap;
+      return std::abs(gap);
+    }
+    round_wall& second = walls_[each.second];
+    QELvector const apart = between(first, second);
+    double const wanted = first.side * first.radius - second.side * second.radius;
+    if (std::abs(wanted) < res_near_tangent.value() * first.radius) {  // the arcs of one circle
+      first.centre += 0.5 * apart;
+      second.centre -= 0.5 * apart;
+      first.radius = second.radius = 0.5 * (first.radius + second.radius);
+      return std::max(apart.len(), std::abs(wanted));
+    }
+    QELunit_vector const towards = normalise(apart);
+    double const sense = wanted > 0.0 ? 1.0 : -1.0, gap = apart.len() - std::abs(wanted);
+    first.centre += 0.25 * gap * towards;
+    second.centre -= 0.25 * gap * towards;
+    first.radius += 0.25 * gap * sense * first.side;
+    second.radius -= 0.25 * gap * sense * second.side;
+    return std::abs(gap);
+  }
+
+  bool fit() {
+    constexpr int most_rounds = 10'000;
+    constexpr double accuracy = 1e-5;  // of the resolution
+    double gap = 0.0;
+    for (int i = 0; i < most_rounds; ++i) {
+      gap = 0.0;
+      for (joint const& each : joints_) gap = std::max(gap, adjust(each));
+      if (gap < accuracy * QELresabs) break;
+    }
+    return gap < accuracy * QELresabs && std::ranges::all_of(walls_, [](round_wall const& wall) {
+             double const radius = wall.before.base.major_axis.len(), most = 2.0 * res_near_tangent.value() * radius;
+             return distance(wall.centre, wall.before.base.centre) < most && std::abs(wall.radius - radius) < most;
+           });
+  }
+
+  // A point in which the walls touch.
+  QELposition place_of(joint const& each) const {
+    round_wall const& first = walls_[each.first];
+    if (each.second < 0) return first.centre + first.side * first.radius * each.flat.normal;
+    round_wall const& second = walls_[each.second];
+    double const wanted = first.side * first.radius - second.side * second.radius;
+    QELvector outwards = (wanted > 0.0 ? 1.0 : -1.0) * between(first, second);
+    if (std::abs(wanted) < res_near_tangent.value() * first.radius) {
+      outwards = first.side * (edge_mid_pos(each.edge) - first.centre);
+      outwards -= dot(outwards, first.axis()) * first.axis();
+    }
+    return first.centre + first.side * first.radius * normalise(outwards);
+  }
+
+  std::vector<round_wall> walls_;
+  std::vector<joint> joints_;
+  std::deque<moved_line> lines_;
+  std::vector<moved_point> points_;
+  bool are_suitable_ = true;
+};
+
+}  // namespace
+
+bool lie_on_almost_tangent_walls(ENTITY_LIST const& blended) { return tangent_walls(blended).are_suitable(); }
+
+bool outgrow_almost_tangent_walls(ENTITY_LIST const& blended) {
+  tangent_walls const walls(blended);
+  return walls.are_suitable() && walls.are_outgrown_by(blended);
+}
+
+void blend_on_tangent_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend) {
+  tangent_walls walls(blended);
+  if (!walls.are_suitable()) bl_sys_error(BL_UNFIN_SHEET);
+  walls.make_tangent();
+  blend();
+  walls.put_back(body);
+  reject_faulty_changes(body);
+}
+
+}  // namespace qel

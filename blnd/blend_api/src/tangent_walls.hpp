@@ -1,0 +1,21 @@
+// Walls that are all but tangent, as where a line and an arc of an outline meet that were written with a few decimals.
+//
+// Once a blend is wider than the arc's radius, it must go over into its neighbours there as on walls that are tangent.
+// So the round walls are made tangent while the blends are made, and then put back. Where a blend comes to one, its
+// edge is tolerant.
+#pragma once
+
+#include <functional>
+
+namespace qel {
+
+class BODY;
+class ENTITY_LIST;
+
+// Whether there are any at the corners between these, which can be made tangent.
+bool lie_on_almost_tangent_walls(ENTITY_LIST const& blended);
+// Whether one of these is also wider than such a wall's radius.
+bool outgrow_almost_tangent_walls(ENTITY_LIST const& blended);
+void blend_on_tangent_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
+
+}  // namespace qel
