@@ -425,6 +425,10 @@ inline bool chamfer_ranges_are_exact() { return version_at_least(12, 0, 0); }
 // A chamfer of changing section may be a ruled surface.
 inline bool chamfers_may_be_ruled() { return version_at_least(13, 0, 0); }
 
+// Where a wall leans, the chamfer of a rounded corner turns evenly from the straight ones beside it. Before, its spring
+// began with a sharp bend, which no round could follow.
+inline bool chamfers_turn_evenly_into_corners() { return version_at_least(17, 0, 0); }
+
 // A variable blend with a flat section counts as a chamfer, and has an exact surface where there is one.
 inline bool flat_variable_blends_are_chamfers() { return version_at_least(14, 0, 0); }
 

@@ -155,26 +155,40 @@ class cylinder_rim {
       if (lengths[i] > from + clearance && lengths[i] < to - clearance) sections.push_back(section_at(param(i)));
     }
     sections.push_back({end.on_wall, end.on_flat, end.tangent});
-    drop_overtaken(sections, at_start);
-    std::ranges::reverse(sections);
-    drop_overtaken(sections, at_end);
-    std::ranges::reverse(sections);
+    std::size_t const overtaken = count_overtaken(sections, at_start, from);
+    std::size_t const overtaking = count_overtaken(sections, at_end, lengths[pieces] - to);
+    std::size_t const last = std::max(sections.size() - 1 - overtaking, 1 + overtaken);
+    sections.erase(sections.begin() + last, sections.end() - 1);
+    sections.erase(sections.begin() + 1, sections.begin() + 1 + overtaken);
     measure_springs(sections);
     return sections;
   }
 
-  // On the inside of a tight bend, a straight chamfer that goes on past the end of the edge gets ahead of the next
-  // contacts. A smooth spring leads from it only to one that lies between the directions at both.
-  static void drop_overtaken(std::vector<rim_section>& sections, blend_end from) {
-    rim_section const& first = sections.front();
+  // How many sections next to an end the springs must leave out. On the inside of a tight bend, a straight chamfer that
+  // goes on past the end of the edge, here by `excess`, gets ahead of the next contacts. A smooth spring leads from it
+  // only to one that lies between the directions at both.
+  static std::size_t count_overtaken(std::vector<rim_section> const& sections, blend_end from, double excess) {
+    auto const nth = [&](std::size_t i) -> rim_section const& {
+      return sections[from == at_start ? i : sections.size() - 1 - i];
+    };
+    rim_section const& first = nth(0);
     auto const way_to = [&](rim_section const& next) {
       return from == at_start ? next.on_flat - first.on_flat : first.on_flat - next.on_flat;
     };
-    if (dot(way_to(sections[1]), first.tangent) > 0.0) return;
+    // To one nearby it would have to turn sharply, as it has not turned yet where the edge has.
+    constexpr double times_excess = 10.0;
+    bool const turns_evenly = chamfers_turn_evenly_into_corners();
+    double const least_lead = turns_evenly ? std::max(times_excess * excess, 0.0) : 0.0;
+    auto const leads_on = [&](rim_section const& next) { return dot(way_to(next), first.tangent) > least_lead; };
     auto const is_led_to = [&](rim_section const& next) {
       return dot(normalise(way_to(next)), first.tangent) > dot(next.tangent, first.tangent);
     };
-    sections.erase(sections.begin() + 1, std::find_if(sections.begin() + 1, sections.end() - 1, is_led_to));
+    std::size_t const inner = sections.size() - 2;
+    std::size_t count = 0;
+    while (turns_evenly && 2 * count + 1 < inner && !leads_on(nth(1 + count))) ++count;
+    if (leads_on(nth(1 + count))) return count;
+    while (count < inner && !is_led_to(nth(1 + count))) ++count;
+    return count;
   }
 
   // Round a tight bend a spring is much longer than the edge, and beyond the end of that it is not. Measured along the
