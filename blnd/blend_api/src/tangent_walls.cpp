@@ -20,6 +20,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -144,7 +145,10 @@ class tangent_walls {
       edges.add(edges_of(face));
       vertices.add(vertices_of(face));
     }
-    for (EDGE* edge : edges.array<EDGE>()) put_back(edge);
+    for (EDGE* edge : edges.array<EDGE>()) {
+      put_back(edge);
+      sg_add_pcurves_to_entity(edge);
+    }
     for (VERTEX* vertex : vertices.array<VERTEX>()) {
       auto const is_here = [&](moved_point const& each) { return same_point(each.tangent, vertex->position()); };
       auto const point = std::ranges::find_if(points_, is_here);
@@ -219,7 +223,6 @@ class tangent_walls {
     for (COEDGE const* side : coedges_of(face)) {
       EDGE* const edge = side->edge();
       if (!edge->geometry() || edge->get_tolerance() > 0.0 || !is_manifold(side)) return false;
-      if (!is_linear_edge(edge) && !is_elliptical_edge(edge)) return false;
       if (!is_almost_tangent(edge)) continue;
       FACE* const beyond = side->partner()->face();
       if (!is_linear_edge(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) {
