@@ -1,17 +1,22 @@
 #include "kernel/model/entity_error_info.hpp"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace qel {
 
 namespace {
 
-// Never destroyed: a static outcome may hold one of these to the end.
-std::vector<entity_error_info*>* living = nullptr;
+struct registry {
+  std::vector<entity_error_info*> living;
+  // What any of them has named, and perhaps names no more. Thousands of entities are freed for each of these.
+  std::unordered_set<ENTITY const*> named;
+};
 
-void enrol(entity_error_info* info) {
-  if (!living) living = new std::vector<entity_error_info*>;
-  living->push_back(info);
+// Never destroyed: a static outcome may hold information to the end.
+registry& known_infos() {
+  static auto* const known = new registry;
+  return *known;
 }
 
 }  // namespace
@@ -20,18 +25,24 @@ entity_error_info::entity_error_info(int number, qel_outcome_severity_type sever
                                      ENTITY* third)
     : error_info(number, severity) {
   for (ENTITY* entity : {first, second, third}) add_entity(entity);
-  enrol(this);
+  known_infos().living.push_back(this);
 }
 
 entity_error_info::entity_error_info(entity_error_info const& source)
     : error_info(source), entities_(source.entities_) {
-  enrol(this);
+  known_infos().living.push_back(this);
 }
 
-entity_error_info::~entity_error_info() { std::erase(*living, this); }
+entity_error_info::~entity_error_info() {
+  registry& known = known_infos();
+  std::erase(known.living, this);
+  if (known.living.empty()) known.named.clear();
+}
 
 void entity_error_info::add_entity(ENTITY* entity) {
-  if (entity && std::ranges::find(entities_, entity) == entities_.end()) entities_.push_back(entity);
+  if (!entity || std::ranges::find(entities_, entity) != entities_.end()) return;
+  entities_.push_back(entity);
+  known_infos().named.insert(entity);
 }
 
 void entity_error_info::remove_entity(ENTITY const* entity) { std::erase(entities_, entity); }
@@ -46,8 +57,9 @@ int entity_error_info::type() const {
 }
 
 void entity_error_info::forget_everywhere(ENTITY const* entity) {
-  if (!living) return;
-  for (entity_error_info* info : *living) info->forget(entity);
+  registry& known = known_infos();
+  if (known.named.erase(entity) == 0) return;
+  for (entity_error_info* info : known.living) info->forget(entity);
 }
 
 }  // namespace qel
