@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/external_step.hpp"
 
+#include <algorithm>
+#include <array>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -118,6 +120,18 @@ class trimming_ahead {
   std::vector<spur> spurs_;
 };
 
+// Whether the cap has come to the blend nowhere on a face that it has left for another. It would not be taken with
+// that, and the way back may lead round every pocket nearby. Only the next face may still cover it, as beside a small
+// corner.
+bool has_left_blend(external_cap_state* state) {
+  ENTITY_LIST off, on;
+  for (FACE* part : faces_of(state->cap_sheet())) {
+    FACE* const face = cap_face_of(part);
+    if (face && face != state->face2()) (lies_off_blend(part, *state->info()->open_faces) ? off : on).add(face);
+  }
+  return std::ranges::any_of(off, [&](ENTITY const* face) { return !on.contains(face); });
+}
+
 bool add_cap_face(external_cap_state* state) {
   BODY* const sheet = state->cap_sheet();
   bool const turned = state->parent() && state->edge();
@@ -136,7 +150,7 @@ bool add_cap_face(external_cap_state* state) {
   if (cap_imprint(piece, sheet, nullptr, /*concave=*/true, at_start, /*may_delete=*/true, deleted,
                   state->info()->face_ints)) {
     if (trimming) trimming->put_back();
-    return deleted;
+    return deleted && !has_left_blend(state);
   }
   cap_delete_body(piece);
   return false;
@@ -294,6 +308,18 @@ bool is_bounded(FACE* face) {
 }
 
 }  // namespace
+
+bool lies_off_blend(FACE const* part, cap_open_faces const& open_faces) {
+  auto const borders_blend = [&](COEDGE const* side) {
+    return std::ranges::any_of(std::array{side, static_cast<COEDGE const*>(side->partner())}, [&](COEDGE const* each) {
+      FACE const* const beside = each ? cap_face_of(each) : nullptr;
+      return beside && open_faces.is_blend_face(beside);
+    });
+  };
+  auto const is_smooth = [](COEDGE const* side) { return (cap_edge_convexity(side->edge()) & cvty_tangent) != 0; };
+  std::vector<COEDGE*> const boundary = coedges_of(part);
+  return std::ranges::none_of(boundary, borders_blend) && std::ranges::count_if(boundary, is_smooth) < 2;
+}
 
 COEDGE* find_this_step_coedge(external_cap_state* state) {
   for (COEDGE* coedge : coedges_of(state->cap_sheet())) {

@@ -9,4 +9,8 @@ namespace qel {
 // there, when the cap is made from the end of the open coedge). Null when there is none.
 COEDGE* find_this_step_coedge(external_cap_state* state);
 
+// Whether a part of a cap lies away from the blend, so that it closes nothing. One that goes on smoothly from the next
+// part only comes to its end before it gets to the blend.
+bool lies_off_blend(FACE const* part, cap_open_faces const& open_faces);
+
 }  // namespace qel

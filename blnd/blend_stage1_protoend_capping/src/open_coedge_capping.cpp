@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/external_step.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -96,20 +97,9 @@ bool hand_to_cap(BODY* cap, ATTRIB_FACEINT* known, FACE const* stood_for, FACE* 
   return found;
 }
 
-// Whether a part of the cap lies away from the blend. That closes nothing, but fills a hole that the cap has passed.
-// One that goes on smoothly from the next part only comes to its end before it gets to the blend.
+// Whether a part of the cap closes nothing, but fills a hole that the cap has passed.
 bool fills_a_hole(BODY const* cap, cap_open_faces const& open_faces) {
-  auto const borders_blend = [&](COEDGE const* side) {
-    return std::ranges::any_of(std::array{side, static_cast<COEDGE const*>(side->partner())}, [&](COEDGE const* each) {
-      FACE const* const beside = each ? cap_face_of(each) : nullptr;
-      return beside && open_faces.is_blend_face(beside);
-    });
-  };
-  auto const is_smooth = [](COEDGE const* side) { return (cap_edge_convexity(side->edge()) & cvty_tangent) != 0; };
-  return std::ranges::any_of(faces_of(cap), [&](FACE const* part) {
-    std::vector<COEDGE*> const boundary = coedges_of(part);
-    return std::ranges::none_of(boundary, borders_blend) && std::ranges::count_if(boundary, is_smooth) < 2;
-  });
+  return std::ranges::any_of(faces_of(cap), [&](FACE const* part) { return lies_off_blend(part, open_faces); });
 }
 
 class cap_search {
