@@ -289,18 +289,17 @@ bool reach_from_feet(ENTITY_LIST const& joined, ENTITY_LIST const& others) {
   });
 }
 
-// Whether the edge goes on in line as the other one, but between faces at another angle. Edges between faces at one
-// angle may also turn by as little, as where an arc is tangent to a line only to within a few decimals, and do have a
-// mitre.
-bool goes_on_at_another_angle(EDGE const* edge, EDGE const* next, VERTEX const* vertex) {
+// Whether the two edges alone meet at an upright one, between faces at one angle, and turn by a trace there, as where
+// an arc is tangent to a line only to within a few decimals. Such blends do have a mitre.
+bool meet_almost_smoothly(EDGE const* edge, EDGE const* next, VERTEX const* vertex) {
   auto const angle_between_faces = [&](EDGE const* each) {
     auto const normal_of = [&](COEDGE const* side) {
       return side->start() == vertex ? coedge_start_norm(side) : coedge_end_norm(side);
     };
     return angle_between(normal_of(each->coedge()), normal_of(each->coedge()->partner()));
   };
-  return hardly_bends_into(next, edge, vertex) &&
-         std::abs(angle_between_faces(edge) - angle_between_faces(next)) > res_near_tangent.value();
+  return edges_around(vertex).size() == 3 && !biparallel(edge_dir_at(edge, vertex), edge_dir_at(next, vertex)) &&
+         std::abs(angle_between_faces(edge) - angle_between_faces(next)) < res_near_tangent.value();
 }
 
 }  // namespace
@@ -372,7 +371,8 @@ bool have_no_common_curve(ENTITY_LIST const& blended) {
   bool any = false;
   bool const suit = meet_at_corners(blended, [&](VERTEX const* vertex, EDGE* edge) {
     bool const goes_on = std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
-      return next != edge && blended.contains(next) && goes_on_at_another_angle(edge, next, vertex);
+      return next != edge && blended.contains(next) && hardly_bends_into(next, edge, vertex) &&
+             !meet_almost_smoothly(edge, next, vertex);
     });
     if (goes_on || is_parted_by_foot(vertex, edge, blended)) return any = true;
     return is_plain_corner(vertex, blend_edge_convexity(edge));
