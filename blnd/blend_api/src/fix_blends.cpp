@@ -1185,6 +1185,14 @@ class marked_blends {
     return tried.told.caps_missed && are_several() && are_all_in_touch(entities_) && find_no_end();
   }
   bool find_no_end_apart() const { return !find_no_end_together() && find_no_end(); }
+  bool find_one_end_apart() const { return find_no_end_apart() && may_end_square_on_one_side(entities_); }
+  run_record run_to_one_square_end() {
+    squared_ends const stopped;
+    return attempt([&] {
+      end_square_between_opposite_blends(entities_);
+      fix_to_the_ends(body_, entities_, may_reshape_);
+    });
+  }
   run_record run_to_square_ends() {
     squared_ends const stopped;
     return attempt([&] {
@@ -1400,6 +1408,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
      &marked_blends::run_without_stops_at_edge_ends},
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"up to where older blends begin", &marked_blends::come_to_borders_at_slant, &marked_blends::run_up_to_borders},
+    {"to one square end", &marked_blends::find_one_end_apart, &marked_blends::run_to_one_square_end},
     {"to square ends", &marked_blends::find_no_end_apart, &marked_blends::run_to_square_ends},
     {"past the next wall", &marked_blends::come_to_no_wall, &marked_blends::run_past_next_walls},
     {"past the ends of floors", &marked_blends::come_to_ends_of_floors, &marked_blends::run_past_ends_of_floors},

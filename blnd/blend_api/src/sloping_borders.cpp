@@ -1,7 +1,10 @@
 #include "blnd/blend_api/src/sloping_borders.hpp"
 
+#include <algorithm>
+#include <optional>
 #include <vector>
 
+#include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
@@ -17,6 +20,7 @@ namespace qel {
 namespace {
 
 struct border {
+  bool between_opposite_blends;
   QELposition place;
   QELunit_vector inwards;  // square to the plane, towards the blend
 };
@@ -45,8 +49,12 @@ std::vector<border> sloping_borders_of(ENTITY_LIST const& blended) {
     QELunit_vector const onwards = end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
     QELunit_vector const normal = normalise(cross(*left, *right));
     if (biparallel(normal, onwards) || perpendicular(normal, onwards)) continue;
-    found.push_back({vertex->position(), dot(normal, onwards) > 0.0 ? -normal : normal});
+    found.push_back(
+        {comes_between_opposite_blends(edge, end), vertex->position(), dot(normal, onwards) > 0.0 ? -normal : normal});
   }
+  // Over blends of its own convexity it can go on.
+  if (std::ranges::any_of(found, &border::between_opposite_blends))
+    std::erase_if(found, [](border const& each) { return !each.between_opposite_blends; });
   return found;
 }
 

@@ -11,6 +11,7 @@
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -62,6 +63,22 @@ bool runs_on_between_other_faces(EDGE* edge, blend_end end) {
   EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
   return next && !find_ffblend_attrib(next);
 }
+
+}  // namespace
+
+bool comes_between_opposite_blends(EDGE* edge, blend_end end) {
+  EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
+  if (!next) return false;
+  double const inwards = blend_edge_convexity(edge) == convex_edge_class ? -1.0 : 1.0;
+  return std::ranges::any_of(faces_of(next), [&](FACE const* face) {
+    surface_foot const foot =
+        face->geometry()->equation().find_foot(end_vertex(edge, end)->position(), NULL_REF, {.curvatures = true});
+    double const outwards = face->sense() == FORWARD ? inwards : -inwards;
+    return std::ranges::any_of(foot.curvatures.curvature, [&](double bend) { return outwards * bend > QELresnor; });
+  });
+}
+
+namespace {
 
 constexpr double slight = 0.0872;  // the sine of 5 degrees
 
@@ -156,6 +173,19 @@ void drop_stops_at_edge_ends(ENTITY_LIST const& blended) {
 bool may_end_square(ENTITY_LIST const& blended) { return !ends_with(blended, ends_square).empty(); }
 
 void end_square(ENTITY_LIST const& blended) { set_stop_angles(ends_with(blended, ends_square), square); }
+
+static bool ends_between_opposite_blends(ATTRIB_FFBLEND const& blend, blend_end end) {
+  return ends_square(blend, end) && comes_between_opposite_blends(blend.blended_edge(), end);
+}
+
+bool may_end_square_on_one_side(ENTITY_LIST const& blended) {
+  std::size_t const opposite = ends_with(blended, ends_between_opposite_blends).size();
+  return opposite > 0 && opposite < ends_with(blended, ends_square).size();
+}
+
+void end_square_between_opposite_blends(ENTITY_LIST const& blended) {
+  set_stop_angles(ends_with(blended, ends_between_opposite_blends), square);
+}
 
 bool come_to_feet(ENTITY_LIST const& blended) {
   return !ends_with(blended, [](ATTRIB_FFBLEND const& blend, blend_end end) {

@@ -6,6 +6,7 @@
 namespace qel {
 
 class ATTRIB_FFBLEND;
+class EDGE;
 class ENTITY_LIST;
 
 void end_square(ATTRIB_FFBLEND& blend, blend_end end);
@@ -19,6 +20,12 @@ void drop_stops_at_edge_ends(ENTITY_LIST const& blended);
 bool may_end_square(ENTITY_LIST const& blended);
 // Puts square stops there.
 void end_square(ENTITY_LIST const& blended);
+
+// Whether the edge runs on between older blends of the other convexity. Over those of its own, the blend can go on.
+bool comes_between_opposite_blends(EDGE* edge, blend_end end);
+// Whether some of these ends are like that, and others are not.
+bool may_end_square_on_one_side(ENTITY_LIST const& blended);
+void end_square_between_opposite_blends(ENTITY_LIST const& blended);
 
 // The same for straight edges that end where their wall bends slightly towards the blend. The face beyond, carried on
 // under the edge, would close the blend, but leave the more of the edge sharp the wider that is, and at last all of it.
