@@ -46,6 +46,9 @@ inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0
 // is wider than the radius of one. Before, each joint was a corner.
 inline bool walls_may_be_made_tangent() { return version_at_least(17, 0, 0); }
 
+// A chamfer goes on up to the wall where the land beside its last arc has run out into a point. Before, it was refused.
+inline bool chamfers_pass_the_tip_of_their_land() { return version_at_least(17, 0, 0); }
+
 // A ball that rests on two edges may roll on from one to a face even where the other has ended. Before, it was capped.
 inline bool balls_roll_on_past_the_end_of_an_edge() { return version_at_least(17, 0, 0); }
 

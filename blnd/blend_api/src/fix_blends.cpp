@@ -38,6 +38,7 @@
 #include "blnd/blend_api/src/sloping_borders.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/tangent_walls.hpp"
+#include "blnd/blend_api/src/tapering_lands.hpp"
 #include "blnd/blend_api/src/tight_corners.hpp"
 #include "blnd/blend_api/src/tight_ridges.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
@@ -1201,6 +1202,15 @@ class marked_blends {
     });
   }
 
+  bool come_to_tips() const {
+    return may_reshape_ && chamfers_pass_the_tip_of_their_land() && come_to_tips_of_lands(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_past_tips() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_past_tips_of_lands(body_, entities_, fix_part); });
+  }
+
   bool come_to_no_wall() const {
     return may_reshape_ && blends_may_stop_before_other_faces() && is_solid_body(body_) && pass_next_walls(entities_);
   }
@@ -1375,6 +1385,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past holes at stops", &marked_blends::stop_near_holes, &marked_blends::run_before_drilling},
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
+    {"past the tips of lands", &marked_blends::come_to_tips, &marked_blends::run_past_tips},
     {"past near walls at the ends", &marked_blends::end_before_next_face, &marked_blends::run_past_near_end_walls},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
