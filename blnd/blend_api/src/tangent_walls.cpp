@@ -39,7 +39,8 @@ struct round_wall {
   cone before;
   QELposition centre;
   double radius;
-  double side;  // 1 if the face looks away from the axis, and -1 if it looks at it
+  double side;           // 1 if the face looks away from the axis, and -1 if it looks at it
+  bool may_move = true;  // by more than the resolution, since no older blend comes to it smoothly
 
   QELunit_vector const& axis() const { return before.base.normal; }
   cone shape() const {
@@ -59,7 +60,7 @@ struct round_wall {
 
   // One round the axis. Others are intersected, unless they are off by less than the resolution.
   void fit_circle(EDGE* edge) const {
-    if (!is_elliptical_edge(edge)) return;
+    if (!is_elliptical_edge(edge) || is_TEDGE(edge)) return;
     auto circle = as<ellipse>(edge->geometry()->equation());
     if (!circle.circular() || !biparallel(circle.normal, axis())) return;
     circle.centre = centre + dot(circle.centre - centre, axis()) * axis();
@@ -222,13 +223,12 @@ class tangent_walls {
     int const own = add_wall(face);
     for (COEDGE const* side : coedges_of(face)) {
       EDGE* const edge = side->edge();
-      if (!edge->geometry() || edge->get_tolerance() > 0.0 || !is_manifold(side)) return false;
+      if (!edge->geometry() || !is_manifold(side)) return false;
+      if (is_TEDGE(edge)) continue;  // as where such a blend has come to the wall before
       if (!is_almost_tangent(edge)) continue;
       FACE* const beyond = side->partner()->face();
-      if (!is_linear_edge(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) {
-        if (!is_linear_edge(edge)) return false;
-        continue;
-      }
+      if (!is_linear_edge(edge)) walls_[own].may_move = false;
+      if (!is_linear_edge(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) continue;
       if (is_PLANE(beyond->geometry())) {
         plane flat = as<plane>(beyond->geometry()->equation());
         if (dot(flat.normal, coedge_mid_norm(side->partner())) < 0.0) flat.negate();
@@ -286,7 +286,8 @@ class tangent_walls {
       if (gap < accuracy * QELresabs) break;
     }
     return gap < accuracy * QELresabs && std::ranges::all_of(walls_, [](round_wall const& wall) {
-             double const radius = wall.before.base.major_axis.len(), most = 2.0 * res_near_tangent.value() * radius;
+             double const radius = wall.before.base.major_axis.len();
+             double const most = wall.may_move ? 2.0 * res_near_tangent.value() * radius : QELresabs;
              return distance(wall.centre, wall.before.base.centre) < most && std::abs(wall.radius - radius) < most;
            });
   }
