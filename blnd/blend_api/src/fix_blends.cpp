@@ -1176,6 +1176,11 @@ class marked_blends {
     return may_reshape_ && !squared_ends::in_force && blends_may_stop_before_other_faces() && is_solid_body(body_) &&
            comes_to_sloping_borders(entities_);
   }
+  bool may_roll_on_at_slant() const { return come_to_borders_at_slant() && may_roll_on_past_borders(entities_); }
+  run_record run_past_borders() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_past_borders(body_, entities_, fix_part); });
+  }
   run_record run_up_to_borders() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
     return attempt([&] { blend_up_to_borders(body_, entities_, fix_part); });
@@ -1418,6 +1423,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
      &marked_blends::run_without_stops_at_edge_ends},
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
+    {"on past where older blends begin", &marked_blends::may_roll_on_at_slant, &marked_blends::run_past_borders},
     {"up to where older blends begin", &marked_blends::come_to_borders_at_slant, &marked_blends::run_up_to_borders},
     {"to one square end", &marked_blends::find_one_end_apart, &marked_blends::run_to_one_square_end},
     {"to square ends", &marked_blends::find_no_end_apart, &marked_blends::run_to_square_ends},

@@ -7,6 +7,7 @@
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -23,14 +24,17 @@ struct border {
   bool between_opposite_blends;
   QELposition place;
   QELunit_vector inwards;  // square to the plane, towards the blend
+  blend_end end;
 };
 
-// The straight edge, apart from the blended one, in which its face on that side ends there.
-std::optional<QELunit_vector> along_border(EDGE const* edge, blend_side side, VERTEX const* end) {
+// The straight edge, apart from the blended one and what leads on from that, in which its face on that side ends there.
+std::optional<QELunit_vector> along_border(EDGE const* edge, EDGE const* onwards, blend_side side, VERTEX const* end) {
   COEDGE const* const own = side_coedge(edge, side);
   if (!own) return std::nullopt;
   bool const leaves = own->end() == end;
-  COEDGE const* const next = leaves ? own->next() : own->previous();
+  auto const after = [&](COEDGE const* coedge) { return leaves ? coedge->next() : coedge->previous(); };
+  COEDGE const* next = after(own);
+  if (next->edge() == onwards) next = after(next);
   if (!is_linear_edge(next->edge()) || !bl_edge_mid_smooth(next->edge())) return std::nullopt;
   return leaves ? coedge_start_dir(next) : -coedge_end_dir(next);
 }
@@ -42,15 +46,19 @@ std::vector<border> sloping_borders_of(ENTITY_LIST const& blended) {
   std::vector<border> found;
   for (blend_end const end : {at_start, at_end}) {
     VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
-    EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
-    if (!next || find_ffblend_attrib(next) || find_vblend_attrib(vertex) || stop_angle_at(*blend, end) > 0.0) continue;
-    auto const left = along_border(edge, left_side, vertex), right = along_border(edge, right_side, vertex);
+    // Where one wall leans more than the other, the older blend begins lower on it, and the edge first runs on beside
+    // it.
+    EDGE const* const next = find_next_smooth_edge(edge, end == at_end);
+    if (!next || next == edge || find_ffblend_attrib(next) || find_vblend_attrib(vertex) ||
+        stop_angle_at(*blend, end) > 0.0)
+      continue;
+    auto const left = along_border(edge, next, left_side, vertex), right = along_border(edge, next, right_side, vertex);
     if (!left || !right || biparallel(*left, *right)) continue;
     QELunit_vector const onwards = end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
     QELunit_vector const normal = normalise(cross(*left, *right));
     if (biparallel(normal, onwards) || perpendicular(normal, onwards)) continue;
-    found.push_back(
-        {comes_between_opposite_blends(edge, end), vertex->position(), dot(normal, onwards) > 0.0 ? -normal : normal});
+    found.push_back({comes_between_opposite_blends(edge, end), vertex->position(),
+                     dot(normal, onwards) > 0.0 ? -normal : normal, end});
   }
   // Over blends of its own convexity it can go on.
   if (std::ranges::any_of(found, &border::between_opposite_blends))
@@ -61,6 +69,27 @@ std::vector<border> sloping_borders_of(ENTITY_LIST const& blended) {
 }  // namespace
 
 bool comes_to_sloping_borders(ENTITY_LIST const& blended) { return !sloping_borders_of(blended).empty(); }
+
+bool may_roll_on_past_borders(ENTITY_LIST const& blended) {
+  return find<ATTRIB_CONST_ROUND>(blended.first()) && comes_to_sloping_borders(blended);
+}
+
+void blend_past_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
+  auto* const edge = static_cast<EDGE*>(blended.first());
+  double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
+  bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
+  ENTITY_LIST chain = blended;
+  for (border const& each : sloping_borders_of(blended)) {
+    ENTITY_LIST beyond;
+    find_smooth_edge_seq_internal(edge, is_convex, each.end == at_end, beyond, /*single=*/false);
+    for (ENTITY* next : beyond) {
+      if (chain.contains(next)) continue;
+      set_const_round(next, radius);
+      chain.add(next);
+    }
+  }
+  blend(body, chain);
+}
 
 void blend_up_to_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
   auto const cut = [&](BODY* copy) {

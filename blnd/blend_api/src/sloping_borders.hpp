@@ -12,6 +12,11 @@ namespace qel {
 
 // Whether a single straight edge comes to such borders.
 bool comes_to_sloping_borders(ENTITY_LIST const& blended);
+// A ball that is not much larger than those of the older blends may roll on past them, along their mitre. Where one
+// wall leans more than the other, it first comes beside only one of them.
+bool may_roll_on_past_borders(ENTITY_LIST const& blended);
+void blend_past_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
+
 void blend_up_to_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
 
 }  // namespace qel
