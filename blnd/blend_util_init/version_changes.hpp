@@ -443,6 +443,10 @@ inline bool wide_chamfers_pass_the_whole_round() { return version_at_least(17, 0
 // refused.
 inline bool ridges_may_be_narrower_than_chamfers() { return version_at_least(17, 0, 0); }
 
+// The rounded corner of a drafted part may be chamfered as wide as its radius, or wider. Before, only upright ones, and
+// those that lean evenly all round.
+inline bool leaning_corners_may_be_tight() { return version_at_least(17, 0, 0); }
+
 // ---- Curves on surfaces
 
 // A curve across a face allows for the parameters of the surface being of different scales.

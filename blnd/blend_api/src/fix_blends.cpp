@@ -570,8 +570,9 @@ class marked_blends {
 
   bool go_round_tight_corners() const {
     int const code = tried.told.code();
-    return may_reshape_ && (code == BL_BLEND_TOO_BIG || code == BL_CHAMF_ERR) && is_solid_body(body_) &&
-           has_tight_corners(entities_);
+    bool const finds_no_place = code == BL_BLEND_TOO_BIG || code == BL_CHAMF_ERR;
+    return may_reshape_ && (finds_no_place || code == BL_BLEND_FACES_INTSECT) && is_solid_body(body_) &&
+           (finds_no_place ? has_tight_corners(entities_) : has_leaning_tight_corners(entities_));
   }
   run_record run_round_tight_corners() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };

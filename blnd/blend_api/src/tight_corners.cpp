@@ -13,6 +13,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
@@ -49,6 +50,13 @@ struct chamfer_ranges {
   bool operator==(chamfer_ranges const&) const = default;
 };
 
+// Along a leaning wall, away from the flat face.
+QELunit_vector along_wall_beyond(COEDGE const* on_flat) {
+  COEDGE const* const on_wall = on_flat->partner();
+  QELunit_vector const axis = as<cone>(on_wall->face()->geometry()->equation()).base.normal;
+  return dot(axis, cross(coedge_mid_norm(on_wall), coedge_mid_dir(on_wall))) > 0.0 ? axis : -axis;
+}
+
 struct tight_corner {
   EDGE* edge;
   COEDGE const* on_flat;  // in the flat face, which lies on the side of the axis
@@ -58,7 +66,34 @@ struct tight_corner {
 
   QELposition centre() const { return as<ellipse>(edge->geometry()->equation()).centre; }
   FACE* wall() const { return on_flat->partner()->face(); }
+  bool leans() const { return !as<ellipse>(edge->geometry()->equation()).circular(); }
+  QELunit_vector along_wall() const { return along_wall_beyond(on_flat); }
 };
+
+// The same for a cylinder that leans by as much towards either of the plane walls that it joins, as on a drafted part.
+COEDGE const* coedge_beside_leaning_wall(EDGE const* edge) {
+  if (!leaning_corners_may_be_tight() || !edge->geometry() || edge->closed() || !is_manifold(edge->coedge()) ||
+      !CUR_is_ellipse(edge->geometry()->equation()))
+    return nullptr;
+  // The coordinates of the body may be rounded.
+  double const greatest_difference = 0.1 * QELresabs;
+  auto const& rim = as<ellipse>(edge->geometry()->equation());
+  for (COEDGE const* side : coedges_of(edge)) {
+    FACE const *const flat = side->face(), *const wall = side->partner()->face();
+    if (rim.circular() || !is_PLANE(flat->geometry()) || !is_cylinder(&wall->geometry()->equation())) continue;
+    auto const lean_beside = [&](COEDGE const* next) -> std::optional<double> {
+      if (!is_linear_edge(next->edge()) || !next->partner() || !is_PLANE(next->partner()->face()->geometry()))
+        return std::nullopt;
+      return dot(coedge_mid_norm(next->partner()), rim.normal);
+    };
+    auto const before = lean_beside(side->previous()), after = lean_beside(side->next());
+    QELvector const into_flat = cross(coedge_mid_norm(side), coedge_mid_dir(side));
+    if (before && after && std::abs(*before - *after) < greatest_difference &&
+        dot(into_flat, rim.centre - coedge_mid_pos(side)) > 0.0)
+      return side;
+  }
+  return nullptr;
+}
 
 // The flat face's coedge of an arc at the top or the foot of a wall that stands upright, or leans evenly all round.
 COEDGE const* coedge_on_flat(EDGE const* edge) {
@@ -85,9 +120,12 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended, corner_ra
   std::vector<tight_corner> found;
   for (ENTITY* entity : blended) {
     EDGE* const edge = entity_cast<EDGE>(entity);
-    COEDGE const* const flat = edge ? coedge_on_flat(edge) : nullptr;
+    COEDGE const* const upright = edge ? coedge_on_flat(edge) : nullptr;
+    COEDGE const* const flat = upright || !edge ? upright : coedge_beside_leaning_wall(edge);
     if (!flat) continue;
-    double const radius = as<ellipse>(edge->geometry()->equation()).major_axis_length();
+    curve const& rim = edge->geometry()->equation();
+    double const radius = upright ? as<ellipse>(rim).major_axis_length()
+                                  : as<cone>(flat->partner()->face()->geometry()->equation()).base.major_axis_length();
     chamfer_ranges const ranges(flat);
     // An arc that meets its neighbours at an angle, as that of a hub beside an arm, rounds no corner.
     auto const goes_on = [&](COEDGE const* before, COEDGE const* after) {
@@ -96,15 +134,69 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended, corner_ra
              !stops_before(before->end(), before->edge()) && !stops_before(before->end(), after->edge()) &&
              parallel(coedge_end_dir(before), coedge_start_dir(after), res_near_tangent.value());
     };
-    bool const is_tight = ranges.flat > radius - QELresabs;
+    // Where the wall leans, the chamfers on both sides run on beside the corner.
+    double const run_on = upright ? 0.0 : ranges.wall * std::abs(dot(along_wall_beyond(flat), coedge_start_dir(flat)));
+    bool const is_tight = ranges.flat + run_on > radius - QELresabs;
     if ((is_tight || radii == corner_radii::any) && goes_on(flat->previous(), flat) && goes_on(flat, flat->next()))
       found.push_back({edge, flat, radius, ranges, blend_edge_convexity(edge) == convex_edge_class});
   }
   return found;
 }
 
+// What lies outside the cone of a corner that leans, in the sector of the corner. It touches the chamfers on both sides
+// along lines that lead from its tip to where these end on the wall. In between, its border comes as near to the range
+// as the lean allows.
+BODY* make_surroundings_of_leaning_cone(tight_corner const& corner) {
+  COEDGE const* const rim = corner.on_flat;
+  QELunit_vector const along_wall = corner.along_wall();
+  QELposition const joints[] = {rim->start()->position(), rim->end()->position()};
+  QELunit_vector const along[] = {coedge_start_dir(rim), coedge_end_dir(rim)};
+  QELposition on_wall[2], on_flat[2];
+  QELunit_vector normals[2];  // of the chamfers on both sides
+  for (int const i : {0, 1}) {
+    QELunit_vector const into_wall = normalise(perpendicular_part(along_wall, along[i]));
+    QELunit_vector const into_flat = normalise(cross(coedge_mid_norm(rim), along[i]));
+    on_wall[i] = joints[i] + corner.ranges.wall / dot(along_wall, into_wall) * along_wall;
+    on_flat[i] = joints[i] + corner.ranges.flat * into_flat;
+    normals[i] = normalise(cross(along[i], corner.ranges.wall * into_wall - corner.ranges.flat * into_flat));
+  }
+
+  // The chamfers meet in a ridge, and where that comes to the axis of the wall, they are as far from it as the wall is.
+  QELvector const ridge = cross(normals[0], normals[1]);
+  QELposition const on_ridge =
+      on_flat[0] + dot(on_flat[1] - on_flat[0], normals[1]) / dot(along[0], normals[1]) * along[0];
+  QELvector const askew = cross(ridge, along_wall);
+  QELposition const tip = on_ridge + dot(cross(corner.centre() - on_ridge, along_wall), askew) / askew.len_sq() * ridge;
+  QELvector const touching[] = {on_wall[0] - tip, on_wall[1] - tip};
+  QELunit_vector axis = normalise(cross(cross(normals[0], touching[0]), cross(normals[1], touching[1])));
+  if (dot(axis, along_wall) < 0.0) axis = -axis;
+
+  double const beside = 0.01 * corner.radius;
+  QELvector from = perpendicular_part(touching[0], axis), to = perpendicular_part(touching[1], axis);
+  double const slope = dot(touching[0], axis) / from.len();
+  double outer = 0.0;
+  QELposition const middle = coedge_mid_pos(rim);
+  for (QELposition const& point : {on_wall[0], on_wall[1], middle, middle + corner.ranges.wall * along_wall})
+    outer = std::max(outer, cross(point - tip, axis).len() + beside);
+  double const tilt = cross(axis, coedge_mid_norm(rim)).len();
+  double const top = dot(tip - corner.centre(), axis) + 2.0 * tilt * outer + beside;
+  std::vector<profile_corner> profile{{{outer, -slope * outer}}, {{outer, top}}};
+  if (top > 0.0) {
+    profile.push_back({{0.0, top}});
+    profile.push_back({{0.0, 0.0}});
+  } else {
+    profile.push_back({{-top / slope, top}});
+  }
+  if (triple_product(from, to, axis) > 0.0) std::swap(from, to);
+  BODY* const tool = make_revolved(profile, std::atan2(cross(from, to).len(), dot(from, to)));
+  move_body(tool, coordinate_transf(tip, from, to));
+  place_like(tool, get_owning_body(corner.edge));
+  return tool;
+}
+
 // What lies outside the cone, in the sector of the corner.
 BODY* make_surroundings_of_cone(tight_corner const& corner) {
+  if (corner.leans()) return make_surroundings_of_leaning_cone(corner);
   constexpr double margin = 0.01;
   double const beside = margin * corner.radius;
   COEDGE const* const on_wall = corner.on_flat->partner();
@@ -210,6 +302,13 @@ std::optional<QELposition> tip_of(tight_corner const& corner) {
   double const cosine = dot(outwards, corner.on_flat->start()->position() - corner.centre()) / outwards.len_sq();
   if (!is_straight(corner.on_flat->previous()) || !is_straight(corner.on_flat->next()) || cosine < least_cosine)
     return std::nullopt;
+  if (corner.leans()) {
+    COEDGE const* const rim = corner.on_flat;
+    QELunit_vector const from = coedge_start_dir(rim);
+    QELvector const across = cross(coedge_mid_norm(rim), coedge_end_dir(rim));
+    QELposition const start = rim->start()->position();
+    return start + dot(rim->end()->position() - start, across) / dot(from, across) * from;
+  }
   return corner.centre() + outwards / cosine;
 }
 
@@ -229,7 +328,8 @@ BODY* make_tip(tight_corner const& corner) {
   for (QELposition const& point :
        {corner.on_flat->start()->position(), *tip_of(corner), corner.on_flat->end()->position()}) {
     corners.push_back(point);
-    corners.push_back(centre + growth * (point - centre) + height * normal);
+    corners.push_back(corner.leans() ? point + height / dot(corner.along_wall(), normal) * corner.along_wall()
+                                     : centre + growth * (point - centre) + height * normal);
   }
   BODY* const missing = make_hull(corners);
   place_like(missing, get_owning_body(corner.edge));
@@ -266,6 +366,10 @@ bool may_be_sharpened(ENTITY_LIST const& blended, std::vector<tight_corner> cons
 
 bool has_tight_corners(ENTITY_LIST const& blended) {
   return !tight_corners_in(blended, corner_radii::less_than_the_chamfer).empty();
+}
+
+bool has_leaning_tight_corners(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(tight_corners_in(blended, corner_radii::less_than_the_chamfer), &tight_corner::leans);
 }
 
 bool has_corners_to_sharpen(ENTITY_LIST const& blended) {

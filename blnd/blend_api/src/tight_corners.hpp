@@ -10,6 +10,8 @@
 namespace qel {
 
 bool has_tight_corners(ENTITY_LIST const& blended);
+// There the chamfers on both sides may cross before they are as wide as the corner's radius.
+bool has_leaning_tight_corners(ENTITY_LIST const& blended);
 
 // Where a chamfer is wider than the land beside it, it finds no rest in any corner, but may do so past a mitre.
 bool has_corners_to_sharpen(ENTITY_LIST const& blended);
