@@ -31,6 +31,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -1067,7 +1068,7 @@ void hand_on_to_full_rounds(std::vector<awaited_edge> const& awaited, ENTITY_LIS
             pair.add(next);
         }
         if (pair.iteration_count() != 2) continue;
-        set_const_rounds(pair, each.radius);
+        set_const_rounds(pair, each.radius / scale_from_space(first));
         mix_blend_add_mark(pair, base_group);
       }
     }
