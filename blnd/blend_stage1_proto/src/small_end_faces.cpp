@@ -52,6 +52,12 @@ class end_side {
     return nullptr;
   }
 
+  // Whether the end face is just as wide or high as the blend there, but the spring's own face goes on past it. A
+  // spring that has come along the far edge of its face passes nothing: all of the face has ended there.
+  bool passes_just_beside(blend_int const* contact) const {
+    return is_at_far_end(contact) && (end_ == at_start ? contact->after() : contact->before()) != bl_cont_on;
+  }
+
   // Whether the spring passes there, and goes on along another side of what the end face belongs to.
   bool runs_on_along_side() const {
     return std::ranges::any_of(support_->contacts(), [&](blend_int const* contact) {
@@ -152,9 +158,8 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
   blend_int* near = near_side.contact_on_wing();
   blend_int* far = far_side.contact_on_wing();
   if (near && far) return;
-  // One that is just as wide or high as the end face is past it too.
-  if (near && near_side.is_at_far_end(near)) near = nullptr;
-  if (far && far_side.is_at_far_end(far)) far = nullptr;
+  if (near && near_side.passes_just_beside(near)) near = nullptr;
+  if (far && far_side.passes_just_beside(far)) far = nullptr;
   if (!near && !far && near_side.runs_on_along_side() && far_side.runs_on_along_side()) return;
   std::vector<EDGE*> const beyond = other_edges_between_faces_of(edge);
   auto const stop_square = [&] {

@@ -460,9 +460,21 @@ class internal_step {
                               first_faces_, second_faces_);
   }
 
+  // Whether the second face lies in the plane of the cap's own, but faces the other way, as the wall beside which a
+  // blend stops may do.
+  bool lies_behind_cap_face() const {
+    int_state const* root = state_;
+    while (root->parent_state()) root = root->parent_state();
+    FACE const* const own = root->face2();
+    return root != state_ && is_PLANE(own->geometry()) && is_PLANE(second_.face->geometry()) &&
+           same_surfaces(own->geometry()->equation(), own->sense() == FORWARD, *second_.surf, false);
+  }
+
   bool joins_end() const {
     face_face_int const* const crossing = sheet_end();
     if (!crossing || kind_ != int_state_univex) return true;
+    // The blend ends at a corner of the wall beside it. The cap is complete, though its boundary may touch that corner.
+    if (ahead_is(end(own_of_first), cont_out) && lies_behind_cap_face()) return false;
     bool const meets_univex = crossing->inside_edge() ? coed_univex(crossing->entering)
                                                       : std::ranges::any_of(coedges_round(*crossing), coed_univex);
     return !meets_univex && end_point_ != state_->position();
