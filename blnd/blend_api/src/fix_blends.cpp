@@ -758,6 +758,14 @@ class marked_blends {
     return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
   }
 
+  bool would_fill_past_a_wall() const {
+    return springs_end_at_thin_walls() && may_reshape_ && is_solid_body(body_) && fills_past_low_walls(entities_);
+  }
+  run_record run_fill_up_to_walls() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { fill_up_to_walls(body_, entities_, fix_part); });
+  }
+
   // The radius of plain rounds on edges alone, if they are all equal, in the lengths of the placed body.
   std::optional<double> common_radius() const {
     std::optional<double> radius;
@@ -1356,6 +1364,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past lugs first", &marked_blends::pass_thin_lugs, &marked_blends::run_past_notches_of_edges},
     {"past low holes first", &marked_blends::come_over_low_holes, &marked_blends::run_past_notches_of_edges},
     {"up to the wall first", &marked_blends::would_run_over_a_wall, &marked_blends::run_up_to_walls},
+    {"up to the pier first", &marked_blends::would_fill_past_a_wall, &marked_blends::run_fill_up_to_walls},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},

@@ -70,6 +70,14 @@ bool cuts_off_the_land(QELunit_vector const& ahead, EDGE const* edge, VERTEX con
   });
 }
 
+// Whether the faces beside the edge meet in another one, too.
+bool goes_on(EDGE const* edge) {
+  COEDGE const* const own = edge->coedge();
+  return std::ranges::any_of(coedges_of(own->face()), [&](COEDGE const* other) {
+    return other->edge() != edge && face_across(other) == face_across(own);
+  });
+}
+
 FACE* low_wall_at(EDGE const* edge, blend_end end) {
   constexpr std::size_t at_plain_end = 3;
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
@@ -92,6 +100,9 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
     return !beyond || is_short(beyond);
   };
   if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
+  // A fillet that passes a bump on both sides goes on over that, up to the end of the body.
+  if (blend_edge_convexity(edge) == concave_edge_class && std::ranges::count_if(around, is_low) > 1 && !goes_on(edge))
+    return nullptr;
   for (FACE* face : faces_around(vertex)) {
     if (std::ranges::count(faces_of(edge), face) > 0 || !is_plain_wall(face, vertex->position())) continue;
     QELunit_vector const ahead = sg_get_face_normal(face, vertex->position());
@@ -100,11 +111,26 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
   return nullptr;
 }
 
+std::vector<low_wall> low_walls_at_ends_of(EDGE const* edge) {
+  std::vector<low_wall> walls;
+  for (blend_end const end : {at_start, at_end}) {
+    if (FACE* const face = low_wall_at(edge, end))
+      walls.push_back({face, end == at_start ? edge->start_pos() : edge->end_pos()});
+  }
+  return walls;
+}
+
 EDGE const* lone_convex_edge(ENTITY_LIST const& blended) {
   EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
   bool const suits = edge && (find<ATTRIB_CONST_ROUND>(edge) || find<ATTRIB_CONST_CHAMFER>(edge)) &&
                      is_linear_edge(edge) && blend_edge_convexity(edge) == convex_edge_class;
   return suits ? edge : nullptr;
+}
+
+std::vector<low_wall> plane_walls_at_ends_of(EDGE const* foot) {
+  std::vector<low_wall> walls = low_walls_at_ends_of(foot);
+  std::erase_if(walls, [](low_wall const& wall) { return !is_PLANE(wall.face->geometry()); });
+  return walls;
 }
 
 double reach_round(BODY const* body) {
@@ -143,13 +169,7 @@ bool low_wall::is_passed() const { return face->is_lost() || point_in_face(corne
 
 std::vector<low_wall> low_walls_ending(ENTITY_LIST const& blended) {
   EDGE const* const edge = lone_convex_edge(blended);
-  std::vector<low_wall> walls;
-  if (!edge) return walls;
-  for (blend_end const end : {at_start, at_end}) {
-    if (FACE* const face = low_wall_at(edge, end))
-      walls.push_back({face, end == at_start ? edge->start_pos() : edge->end_pos()});
-  }
-  return walls;
+  return edge ? low_walls_at_ends_of(edge) : std::vector<low_wall>();
 }
 
 EDGE* find_edge_passed_by_ball(EDGE const* edge) {
@@ -167,6 +187,22 @@ EDGE* find_edge_passed_by_ball(EDGE const* edge) {
 bool is_too_big_for_its_faces(ENTITY_LIST const& blended) {
   EDGE const* const edge = lone_straight_edge(blended);
   return edge && find_edge_passed_by_ball(edge);
+}
+
+bool fills_past_low_walls(ENTITY_LIST const& blended) {
+  EDGE const* const foot = lone_straight_edge(blended, /*convex=*/false);
+  return foot && !plane_walls_at_ends_of(foot).empty() && find_edge_passed_by_ball(foot);
+}
+
+void fill_up_to_walls(BODY* body, ENTITY_LIST const& blended,
+                      std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  auto const raise = [&](BODY* copy) {
+    for (low_wall const& wall : plane_walls_at_ends_of(lone_straight_edge(blended, /*convex=*/false))) {
+      QELunit_vector const ahead = sg_get_face_normal(wall.face, wall.corner);
+      check_outcome(api_unite(make_space_before(wall.corner, -ahead, body), copy));
+    }
+  };
+  fill_on_reshaped_copy(body, blended, blend, raise, {});
 }
 
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,

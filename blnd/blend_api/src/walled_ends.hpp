@@ -46,4 +46,10 @@ bool is_too_big_for_its_faces(ENTITY_LIST const& blended);
 void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
                        std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
+// The same for a single round on the foot of a wall, where the ball rests on the far edge of a face and would roll on
+// in front of a pier that is narrower than the ball. It is made on a copy where that is as large as need be.
+bool fills_past_low_walls(ENTITY_LIST const& blended);
+void fill_up_to_walls(BODY* body, ENTITY_LIST const& blended,
+                      std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
 }  // namespace qel
