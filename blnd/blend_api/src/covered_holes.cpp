@@ -490,6 +490,31 @@ bool contains_way(FACE const* wall, QELunit_vector const& way) {
                              : is_plane(&shape) && perpendicular(as<plane>(shape).normal, way);
 }
 
+// Whether the walls bound more than a slit.
+bool have_a_section(ENTITY_LIST const& walls, QELunit_vector const& way) {
+  std::vector<QELposition> corners;
+  for (FACE const* wall : walls.array<FACE>()) {
+    if (!is_PLANE(wall->geometry())) return true;
+    for (EDGE const* edge : edges_of(wall)) {
+      if (runs_along(edge, way)) corners.push_back(edge_start_pos(edge));
+    }
+  }
+  auto const aside = [&](QELposition const& corner) { return perpendicular_part(corner - corners.front(), way); };
+  return !corners.empty() && std::ranges::any_of(corners, [&](QELposition const& one) {
+    return std::ranges::any_of(corners, [&](QELposition const& other) {
+      return cross(aside(one), aside(other)).len() > QELresfit * (aside(one).len() + aside(other).len());
+    });
+  });
+}
+
+ENTITY_LIST walls_along(BODY const* plugs, mouth_surfaces const& mouths, QELunit_vector const& way) {
+  ENTITY_LIST walls;
+  for (FACE* face : faces_of(plugs)) {
+    if (!mouths.contain(face) && contains_way(face, way)) walls.add(face);
+  }
+  return walls;
+}
+
 // A hole may run across a corner, so that both its mouths meet there.
 std::optional<QELunit_vector> way_across_corner(BODY const* plugs, mouth_surfaces const& mouths) {
   if (!holes_stay_open_below_blends()) return std::nullopt;
@@ -499,7 +524,9 @@ std::optional<QELunit_vector> way_across_corner(BODY const* plugs, mouth_surface
       FACE const* const other = rim->partner()->face();
       if (!mouths.contain(other)) continue;
       std::optional<QELunit_vector> const one_way = way_out_of(face, mouths), other_way = way_out_of(other, mouths);
-      if (one_way && other_way && antiparallel(*one_way, *other_way)) return one_way;
+      if (one_way && other_way && antiparallel(*one_way, *other_way) &&
+          have_a_section(walls_along(plugs, mouths, *one_way), *one_way))
+        return one_way;
     }
   }
   return std::nullopt;
@@ -539,10 +566,7 @@ std::vector<QELposition> lengthen(BODY* plugs, mouth_surfaces const& mouths, dou
     QELposition const root = ends.front();
     QELinterval length(-by, by);
     for (QELposition const& end : ends) length |= QELinterval(dot(end - root, *across_corner));
-    ENTITY_LIST walls;
-    for (FACE* face : faces_of(plugs)) {
-      if (!mouths.contain(face) && contains_way(face, *across_corner)) walls.add(face);
-    }
+    ENTITY_LIST const walls = walls_along(plugs, mouths, *across_corner);
     for (BODY* extension : fill_between(walls, root, *across_corner, length, /*are_hollow=*/false)) {
       place_like(extension, plugs);
       extensions.push_back(extension);
