@@ -11,6 +11,7 @@
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
 #include "blnd/blend_stage1_proto/proto_start.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/ranges.hpp"
@@ -52,17 +53,13 @@ class end_side {
     return nullptr;
   }
 
-  // Whether the end face is just as wide or high as the blend there, but the spring's own face goes on past it. A
-  // spring that has come along the far edge of its face passes nothing: all of the face has ended there.
-  bool passes_just_beside(blend_int const* contact) const {
-    return is_at_far_end(contact) && (end_ == at_start ? contact->after() : contact->before()) != bl_cont_on;
-  }
-
-  // Whether the spring passes there, and goes on along another side of what the end face belongs to.
-  bool runs_on_along_side() const {
-    return std::ranges::any_of(support_->contacts(), [&](blend_int const* contact) {
-      return is_at_far_end(contact) && (end_ == at_start ? contact->before() : contact->after()) == bl_cont_on;
-    });
+  // Where the spring goes on along another side of what the end face belongs to.
+  blend_int* contact_at_far_end() const {
+    for (blend_int* contact : support_->contacts()) {
+      if (is_at_far_end(contact) && (end_ == at_start ? contact->before() : contact->after()) == bl_cont_on)
+        return contact;
+    }
+    return nullptr;
   }
 
   bool is_at_far_end(blend_int const* contact) const {
@@ -158,9 +155,16 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
   blend_int* near = near_side.contact_on_wing();
   blend_int* far = far_side.contact_on_wing();
   if (near && far) return;
-  if (near && near_side.passes_just_beside(near)) near = nullptr;
-  if (far && far_side.passes_just_beside(far)) far = nullptr;
-  if (!near && !far && near_side.runs_on_along_side() && far_side.runs_on_along_side()) return;
+  // One that is just as wide or high as the end face still ends there. Before, it was past it, too.
+  if (springs_end_at_thin_walls()) {
+    if (!near) near = near_side.contact_at_far_end();
+    if (!far) far = far_side.contact_at_far_end();
+    if (near && far) return;
+  } else {
+    if (near && near_side.is_at_far_end(near)) near = nullptr;
+    if (far && far_side.is_at_far_end(far)) far = nullptr;
+    if (!near && !far && near_side.contact_at_far_end() && far_side.contact_at_far_end()) return;
+  }
   std::vector<EDGE*> const beyond = other_edges_between_faces_of(edge);
   auto const stop_square = [&] {
     make_stopped_endcap(edge, end, 0.0, 0.0, square_stop, proto_face, near_support, far_support, spine,

@@ -474,7 +474,7 @@ class internal_step {
     face_face_int const* const crossing = sheet_end();
     if (!crossing || kind_ != int_state_univex) return true;
     // The blend ends at a corner of the wall beside it. The cap is complete, though its boundary may touch that corner.
-    if (ahead_is(end(own_of_first), cont_out) && lies_behind_cap_face()) return false;
+    if (springs_end_at_thin_walls() && ahead_is(end(own_of_first), cont_out) && lies_behind_cap_face()) return false;
     bool const meets_univex = crossing->inside_edge() ? coed_univex(crossing->entering)
                                                       : std::ranges::any_of(coedges_round(*crossing), coed_univex);
     return !meets_univex && end_point_ != state_->position();
