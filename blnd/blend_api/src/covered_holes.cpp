@@ -244,7 +244,7 @@ bool can_be_filled_once_joined(LOOP* mouth, ENTITY_LIST const& blended) {
   ENTITY_LIST same_blended;
   for (ENTITY const* each : blended) same_blended.add(copies[originals.lookup(each)]);
   ENTITY_LIST across_edges;
-  for (joined_mouth const& each : join_split_ends(same_mouth)) across_edges.add(each.loop);
+  for (joined_mouth const& each : join_split_ends(same_mouth, same_blended)) across_edges.add(each.loop);
   bool const is_found = open_hole_behind(same_mouth, same_blended, across_edges).has_value();
   delete_body(copy);
   return is_found;
@@ -839,7 +839,8 @@ bool covers_open_holes(ENTITY_LIST const& blended, covered_mouths extent) {
     return true;
   return holes_stay_open_below_blends() &&
          (have_split_mouths(blended, covered_by(blended, extent), cut_edges::inner_at_corners) ||
-          std::ranges::any_of(mouths_under(blended, extent), has_split_end));
+          std::ranges::any_of(mouths_under(blended, extent),
+                              [&](LOOP const* mouth) { return has_split_end(mouth, blended); }));
 }
 
 bool cover_slots_partly(ENTITY_LIST const& blended) {
@@ -862,13 +863,13 @@ void blend_over_holes(BODY* body, ENTITY_LIST const& blended, covered_mouths ext
         std::vector<joined_mouth> joined = join_split_mouths(marked, covered_by(marked, extent));
         std::vector<joined_mouth> ends;
         auto const join_ends = [&](LOOP const* mouth) {
-          std::ranges::move(join_split_ends(mouth), std::back_inserter(ends));
+          std::ranges::move(join_split_ends(mouth, marked), std::back_inserter(ends));
         };
         if (holes_stay_open_below_blends()) {
           std::ranges::move(join_split_mouths(marked, covered_by(marked, extent), cut_edges::inner_at_corners),
                             std::back_inserter(joined));
           for (LOOP* mouth : mouths_under(marked, extent)) {
-            if (has_split_end(mouth) && can_be_filled_once_joined(mouth, marked)) join_ends(mouth);
+            if (has_split_end(mouth, marked) && can_be_filled_once_joined(mouth, marked)) join_ends(mouth);
           }
         }
         auto const fill_and_note = [&](hole const& each) {
@@ -1219,7 +1220,7 @@ void blend_above_holes(BODY* body, ENTITY_LIST const& blended,
       [&](BODY* copy) {
         ENTITY_LIST const marked = marked_edges_of(copy);
         for (joined_mouth const& each : join_split_mouths(marked, reached_by(marked), cut_edges::inner_at_corners))
-          join_split_ends(each.loop);
+          join_split_ends(each.loop, marked);
         filled = fill_holes_near(marked, /*convex=*/true);
       });
 }

@@ -262,13 +262,13 @@ joined_mouth join(split_mouth const& mouth) {
 }
 
 // One behind a mouth, between the walls that begin there.
-std::optional<split_mouth> find_split_end(LOOP const* mouth) {
+std::optional<split_mouth> find_split_end(LOOP const* mouth, ENTITY_LIST const& blended) {
   for (COEDGE const* rim : ring_of(mouth->start())) {
     if (!rim->partner()) continue;
     for (COEDGE const* wall_side : coedges_of(rim->partner()->face())) {
       COEDGE const* const other = wall_side->partner();
       if (!other || other->loop() == mouth || blend_edge_convexity(other->edge()) != convex_edge_class ||
-          is_hole_loop(other->loop()))
+          is_hole_loop(other->loop()) || blended.contains(other->previous()->edge()))
         continue;
       for (cut_edges const kind : {cut_edges::outer, cut_edges::inner_at_corners}) {
         if (std::optional<split_mouth> found = mouth_behind(other->previous(), kind)) return found;
@@ -291,11 +291,11 @@ std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_te
   return joined;
 }
 
-bool has_split_end(LOOP const* mouth) { return find_split_end(mouth).has_value(); }
+bool has_split_end(LOOP const* mouth, ENTITY_LIST const& blended) { return find_split_end(mouth, blended).has_value(); }
 
-std::vector<joined_mouth> join_split_ends(LOOP const* mouth) {
+std::vector<joined_mouth> join_split_ends(LOOP const* mouth, ENTITY_LIST const& blended) {
   std::vector<joined_mouth> joined;
-  while (std::optional<split_mouth> const end = find_split_end(mouth)) joined.push_back(join(*end));
+  while (std::optional<split_mouth> const end = find_split_end(mouth, blended)) joined.push_back(join(*end));
   return joined;
 }
 

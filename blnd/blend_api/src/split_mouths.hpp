@@ -40,8 +40,9 @@ std::vector<joined_mouth> join_split_mouths(ENTITY_LIST const& blended, mouth_te
                                             cut_edges kind = cut_edges::outer);
 
 // A hole may come out across an edge at its other end, however far from the blends. Behind a mouth that is a loop, such
-// ones have to be joined, too. Answers those.
-bool has_split_end(LOOP const* mouth);
-std::vector<joined_mouth> join_split_ends(LOOP const* mouth);
+// ones have to be joined, too. But one that cuts a blended edge stays as it is, for the edge would be led on without
+// its blend. Answers those that were joined.
+bool has_split_end(LOOP const* mouth, ENTITY_LIST const& blended);
+std::vector<joined_mouth> join_split_ends(LOOP const* mouth, ENTITY_LIST const& blended);
 
 }  // namespace qel
