@@ -79,9 +79,9 @@ void blend_past_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& b
   double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
   bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
   ENTITY_LIST chain = blended;
-  for (border const& each : sloping_borders_of(blended)) {
+  for (blend_end const end : {at_start, at_end}) {
     ENTITY_LIST beyond;
-    find_smooth_edge_seq_internal(edge, is_convex, each.end == at_end, beyond, /*single=*/false);
+    find_smooth_edge_seq_internal(edge, is_convex, end == at_end, beyond, /*single=*/false);
     for (ENTITY* next : beyond) {
       if (chain.contains(next)) continue;
       set_const_round(next, radius);

@@ -67,10 +67,11 @@ bool runs_on_between_other_faces(EDGE* edge, blend_end end) {
 }  // namespace
 
 bool comes_between_opposite_blends(EDGE* edge, blend_end end) {
-  EDGE const* const next = find_next_edge_between_other_faces(edge, end == at_end);
+  EDGE const* const next = find_next_smooth_edge(edge, end == at_end);
   if (!next) return false;
   double const inwards = blend_edge_convexity(edge) == convex_edge_class ? -1.0 : 1.0;
   return std::ranges::any_of(faces_of(next), [&](FACE const* face) {
+    if (edge->coedge(face)) return false;
     surface_foot const foot =
         face->geometry()->equation().find_foot(end_vertex(edge, end)->position(), NULL_REF, {.curvatures = true});
     double const outwards = face->sense() == FORWARD ? inwards : -inwards;
