@@ -84,7 +84,7 @@ void blend_past_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& b
     find_smooth_edge_seq_internal(edge, is_convex, end == at_end, beyond, /*single=*/false);
     for (ENTITY* next : beyond) {
       if (chain.contains(next)) continue;
-      set_const_round(next, radius);
+      set_const_round(next, radius / scale_from_space(next));
       chain.add(next);
     }
   }
