@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/sloping_borders.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -66,6 +68,19 @@ std::vector<border> sloping_borders_of(ENTITY_LIST const& blended) {
   return found;
 }
 
+// Whether an older blend there is tighter than a ball of that radius.
+bool is_tight_beyond(EDGE* edge, blend_end end, double radius) {
+  EDGE const* const next = find_next_smooth_edge(edge, end == at_end);
+  VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+  return next && std::ranges::any_of(faces_of(next), [&](FACE const* face) {
+           surface const& shape = face->geometry()->equation();
+           surface_foot const foot = shape.find_foot(vertex->position(), NULL_REF, {.curvatures = true});
+           return !edge->coedge(face) && std::ranges::any_of(foot.curvatures.curvature, [&](double bend) {
+             return std::fabs(bend) * radius > 1.0 + QELresfit;
+           });
+         });
+}
+
 }  // namespace
 
 bool comes_to_sloping_borders(ENTITY_LIST const& blended) { return !sloping_borders_of(blended).empty(); }
@@ -80,6 +95,8 @@ void blend_past_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& b
   bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
   ENTITY_LIST chain = blended;
   for (blend_end const end : {at_start, at_end}) {
+    // Over tighter blends of its own convexity the ball does not follow their mitre.
+    if (!comes_between_opposite_blends(edge, end) && is_tight_beyond(edge, end, radius)) continue;
     ENTITY_LIST beyond;
     find_smooth_edge_seq_internal(edge, is_convex, end == at_end, beyond, /*single=*/false);
     for (ENTITY* next : beyond) {
