@@ -39,8 +39,7 @@ struct round_wall {
   cone before;
   QELposition centre;
   double radius;
-  double side;           // 1 if the face looks away from the axis, and -1 if it looks at it
-  bool may_move = true;  // by more than the resolution, since no older blend comes to it smoothly
+  double side;  // 1 if the face looks away from the axis, and -1 if it looks at it
 
   QELunit_vector const& axis() const { return before.base.normal; }
   cone shape() const {
@@ -105,12 +104,11 @@ class tangent_walls {
   }
 
   void make_tangent() {
-    ENTITY_LIST edges, vertices, faces;
-    for (round_wall const& wall : walls_) {
-      edges.add(edges_of(wall.face));
-      vertices.add(vertices_of(wall.face));
-    }
-    for (EDGE* edge : edges.array<EDGE>()) lines_.emplace_back(edge->geometry());
+    ENTITY_LIST edges, faces, made_tolerant;
+    for (round_wall const& wall : walls_) leave_older_blends(wall.face, made_tolerant);
+    for (round_wall const& wall : walls_) edges.add(edges_of(wall.face));
+    ENTITY_LIST const vertices = vertices_of_walls();
+    for (EDGE* edge : edges.array<EDGE>()) lines_.emplace_back(edge->geometry(), made_tolerant.contains(edge));
     for (VERTEX* vertex : vertices.array<VERTEX>()) {
       points_.push_back({vertex->position(), {}});
       faces.add(faces_around(vertex));
@@ -131,9 +129,12 @@ class tangent_walls {
     for (EDGE* edge : edges.array<EDGE>()) {
       if (std::ranges::find(joints_, edge, &joint::edge) == joints_.end()) intersect_faces_of(edge);
     }
+    // Where older blends stay in place, the vertices stand for the gap.
+    check_vertex_error(vertices, QELresabs);
     settle_boundaries(faces);
     for (int i = 0; EDGE * edge : edges.array<EDGE>()) lines_[i++].tangent = edge->geometry()->equation().make_copy();
-    for (int i = 0; VERTEX * vertex : vertices.array<VERTEX>()) points_[i++].tangent = vertex->position();
+    ENTITY_LIST const settled = vertices_of_walls();
+    for (int i = 0; VERTEX * vertex : settled.array<VERTEX>()) points_[i++].tangent = vertex->position();
   }
 
   void put_back(BODY const* body) const {
@@ -146,16 +147,20 @@ class tangent_walls {
       edges.add(edges_of(face));
       vertices.add(vertices_of(face));
     }
+    ENTITY_LIST restored;
     for (EDGE* edge : edges.array<EDGE>()) {
-      put_back(edge);
+      edge = put_back(edge);
       sg_add_pcurves_to_entity(edge);
+      restored.add(edge);
     }
     for (VERTEX* vertex : vertices.array<VERTEX>()) {
       auto const is_here = [&](moved_point const& each) { return same_point(each.tangent, vertex->position()); };
       auto const point = std::ranges::find_if(points_, is_here);
-      if (point != points_.end()) rq_set_geometry(vertex, new APOINT(point->before));
+      if (point == points_.end()) continue;
+      rq_set_geometry(vertex, new APOINT(point->before));
+      if (std::ranges::none_of(edges_around(vertex), is_a<TEDGE>)) replace_tvertex_with_vertex(vertex);
     }
-    check_edge_error(edges, QELresabs);
+    check_edge_error(restored, QELresabs);
     for (FACE const* face : faces.array<FACE>()) check_vertex_error(ENTITY_LIST(vertices_of(face)), QELresabs);
   }
 
@@ -167,8 +172,9 @@ class tangent_walls {
   };
   // The checks of a request know an edge by its curve.
   struct moved_line {
-    explicit moved_line(CURVE* line) : before(line) {}
+    moved_line(CURVE* line, bool exact) : before(line), was_exact(exact) {}
     geometry_use<CURVE> before;
+    bool was_exact;  // and is tolerant only while the walls are tangent
     std::unique_ptr<curve> tangent;
   };
   struct moved_point {
@@ -184,6 +190,21 @@ class tangent_walls {
     });
   }
 
+  // The older blends stay where they are, and tolerant edges stand for the gap.
+  static void leave_older_blends(FACE* face, ENTITY_LIST& made_tolerant) {
+    for (EDGE* edge : edges_of(face)) {
+      if (!is_TEDGE(edge) && !is_linear_edge(edge) && is_almost_tangent(edge))
+        made_tolerant.add(replace_edge_with_tedge(edge, QELresabs));
+    }
+  }
+
+  // In the same order, whatever was made tolerant since.
+  ENTITY_LIST vertices_of_walls() const {
+    ENTITY_LIST vertices;
+    for (round_wall const& wall : walls_) vertices.add(vertices_of(wall.face));
+    return vertices;
+  }
+
   static bool lies_on(EDGE const* edge, curve const& line) {
     return edge->geometry() && std::ranges::all_of(std::initializer_list{0.0, 0.5, 1.0}, [&](double share) {
              QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
@@ -191,16 +212,18 @@ class tangent_walls {
            });
   }
 
-  void put_back(EDGE* edge) const {
+  // Returns the edge, or the exact one that takes its place.
+  EDGE* put_back(EDGE* edge) const {
     auto const line =
         std::ranges::find_if(lines_, [&](moved_line const& each) { return lies_on(edge, *each.tangent); });
-    if (line == lines_.end()) return;
+    if (line == lines_.end()) return edge;
     curve const &before = line->before->equation(), &now = edge->geometry()->equation();
     double const t = edge->curve_range().mid_pt();
     bool const against = dot(before.point_direction(now.eval_position(t)), now.eval_direction(t)) < 0.0;
     if (against) edge->set_sense(edge->sense() == FORWARD ? REVERSED : FORWARD);
     rq_set_geometry(edge, line->before.get());
     edge->set_convexity(edge_cvty_unknown);
+    return line->was_exact ? replace_tedge_with_edge(edge) : edge;
   }
 
   int add_wall(FACE* face) {
@@ -227,7 +250,6 @@ class tangent_walls {
       if (is_TEDGE(edge)) continue;  // as where such a blend has come to the wall before
       if (!is_almost_tangent(edge)) continue;
       FACE* const beyond = side->partner()->face();
-      if (!is_linear_edge(edge)) walls_[own].may_move = false;
       if (!is_linear_edge(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) continue;
       if (is_PLANE(beyond->geometry())) {
         plane flat = as<plane>(beyond->geometry()->equation());
@@ -287,7 +309,7 @@ class tangent_walls {
     }
     return gap < accuracy * QELresabs && std::ranges::all_of(walls_, [](round_wall const& wall) {
              double const radius = wall.before.base.major_axis.len();
-             double const most = wall.may_move ? 2.0 * res_near_tangent.value() * radius : QELresabs;
+             double const most = 2.0 * res_near_tangent.value() * radius;
              return distance(wall.centre, wall.before.base.centre) < most && std::abs(wall.radius - radius) < most;
            });
   }
