@@ -1486,8 +1486,8 @@ inline bool patches_meet_where_the_edge_needs_no_face() { return version_at_leas
 // At the second try, a bi-blend may take the section beyond a variable blend that is not made yet.
 inline bool bi_blends_may_look_past_an_unmade_blend() { return version_at_least(12, 0, 0); }
 
-// Whether two sections of a vertex blend lie on each other, or turn the wrong way, is told by the angle between them in
-// space. Before, by that angle as seen along the normal of one of the two blends, so that a corner changed its form.
+// Whether two sections of a vertex blend lie on each other is told by the angle between them in space. Before, by that
+// angle as seen along the normal of one of the two blends, which took sections for folded that were well apart.
 inline bool corners_of_patches_are_measured_in_space() { return version_at_least(17, 0, 0); }
 
 // Where a corner of a support reaches into a vertex blend, it gets a small face of its own.

@@ -16,7 +16,6 @@ namespace qel {
 namespace {
 
 constexpr double degrees_per_radian = 180.0 / QEL_PI;
-constexpr double half_turn = 180.0;
 constexpr double full_turn = 360.0;
 
 constexpr double flat_corner = 160.0;       // From here on a corner is cut off by a spring,
@@ -160,15 +159,9 @@ double angle_between_cross_curves(COEDGE* coedge) {
   double const angle = find_signed_angle(back, on, after.geom()->blend_surf->point_normal(corner));
   if (!corners_of_patches_are_measured_in_space()) return angle;
 
-  // Where the two blends stand askew, sections that are well apart in space may seem to lie on each other, or to turn
-  // the other way, when seen along the normal of the one.
-  double const in_space = degrees_between(back, on);
-  if (folded(angle) && in_space >= sharp_corner) return no_corner_angle;
-  if (angle <= half_turn || in_space >= flat_corner) return angle;
-  cached_end const beside(anticlockwise_neighbour(coedge));
-  bool const turns_back =
-      !beside.ready() || find_signed_angle(back, on, beside.geom()->blend_surf->point_normal(corner)) > half_turn;
-  return turns_back ? angle : no_corner_angle;
+  // Where the two blends stand askew, sections that are well apart in space may seem to lie on each other when seen
+  // along the normal of the one.
+  return folded(angle) && degrees_between(back, on) >= sharp_corner ? no_corner_angle : angle;
 }
 
 void analyze_fix_boundaries(COEDGE* coedge, ENTITY_LIST const& atts) {
