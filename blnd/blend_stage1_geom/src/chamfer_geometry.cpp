@@ -176,7 +176,7 @@ class cylinder_rim {
       return from == at_start ? next.on_flat - first.on_flat : first.on_flat - next.on_flat;
     };
     // To one nearby it would have to turn sharply, as it has not turned yet where the edge has.
-    constexpr double times_excess = 10.0;
+    constexpr double times_excess = 4.0;
     bool const turns_evenly = chamfers_turn_evenly_into_corners();
     double const least_lead = turns_evenly ? std::max(times_excess * excess, 0.0) : 0.0;
     auto const leads_on = [&](rim_section const& next) { return dot(way_to(next), first.tangent) > least_lead; };
