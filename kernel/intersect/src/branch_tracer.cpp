@@ -646,6 +646,8 @@ void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, 
   }
   for (std::size_t i = 1; i < branch.samples.size(); ++i)
     branch.box |= box_of_flat_stretch(branch.samples[i - 1].point, branch.samples[i].point);
+  // Surfaces that touch at a point seem to do so along a stretch that cannot be told from it.
+  if (tangent && !branch.loop && branch.box.diagonal() < least_gap * pair_.tolerance()) return;
   std::erase_if(store_.branches, [&](traced_branch const& known) { return goes_on_as(known, branch); });
   store_.branches.push_back(std::move(branch));
 }
