@@ -30,9 +30,11 @@ struct station {
   std::array<COEDGE const*, 2> sides;     // The left one runs with the edge.
   std::array<QELunit_vector, 2> normals;  // Of the two faces, outwards.
   std::array<QELunit_vector, 2> inwards;  // Into the two faces, square to the edge.
+  std::array<FACE const*, 2> supports;
   bool convex = false;
 
-  station(EDGE const* edge, double share) {
+  station(sized_blend const& blend, double share) {
+    EDGE const* const edge = blend.edge;
     COEDGE const* const any = edge->coedge();
     sides = {any, any->partner()};
     if (any->sense() == REVERSED) std::swap(sides[0], sides[1]);
@@ -43,11 +45,10 @@ struct station {
       double const own = side == 0 ? t : -t;
       normals[side] = coedge_param_norm(sides[side], own);
       inwards[side] = normalise(normals[side] * coedge_param_dir(sides[side], own));
+      supports[side] = blend.supports[side] ? blend.supports[side] : sides[side]->face();
     }
     convex = dot(inwards[0], normals[1]) < 0;
   }
-
-  surface const& support(int side) const { return sides[side]->face()->geometry()->equation(); }
 };
 
 struct foot {
@@ -57,8 +58,8 @@ struct foot {
 
 foot foot_of(QELposition const& point, station const& place, int side) {
   foot found;
-  place.support(side).point_perp(point, found.at, found.normal);
-  if (place.sides[side]->face()->sense() == REVERSED) found.normal = -found.normal;
+  place.supports[side]->geometry()->equation().point_perp(point, found.at, found.normal);
+  if (place.supports[side]->sense() == REVERSED) found.normal = -found.normal;
   return found;
 }
 
@@ -104,7 +105,7 @@ std::optional<QELposition> point_across(station const& place, int side, double r
 double blend_section::width() const { return std::max(distance(on_edge, feet[0]), distance(on_edge, feet[1])); }
 
 std::optional<blend_section> section_at(sized_blend const& blend, double share) {
-  station const place(blend.edge, share);
+  station const place(blend, share);
   if (!blend.chamfer) return round_section(place, blend.sizes[0]);
   std::optional<QELposition> const left = point_across(place, 0, blend.sizes[0]);
   std::optional<QELposition> const right = point_across(place, 1, blend.sizes[1]);
@@ -113,8 +114,23 @@ std::optional<blend_section> section_at(sized_blend const& blend, double share) 
   return blend_section{place.at, {*left, *right}, middle, middle, 0};
 }
 
+std::optional<double> bend_of_round(sized_blend const& blend, double share) {
+  constexpr double step = 1e-4;
+  std::optional<blend_section> const here = section_at(blend, share);
+  std::optional<blend_section> const before = section_at(blend, share - step), after = section_at(blend, share + step);
+  if (!here || !before || !after) return std::nullopt;
+  // Of the path of the ball's centre.
+  QELvector const way = (after->centre - before->centre) / 2;
+  QELvector bend = ((after->centre - here->centre) + (before->centre - here->centre)) / way.len_sq();
+  bend -= dot(bend, way) / way.len_sq() * way;
+  QELunit_vector const middle = normalise(here->middle - here->centre);
+  std::array const ends{normalise(here->feet[0] - here->centre), normalise(here->feet[1] - here->centre)};
+  bool const is_towards_round = dot(bend, middle) >= bend.len() * dot(ends[0], middle);
+  return here->radius * (is_towards_round ? bend.len() : std::max(dot(bend, ends[0]), dot(bend, ends[1])));
+}
+
 double reach_of(sized_blend const& blend, double share) {
-  station const place(blend.edge, share);
+  station const place(blend, share);
   double const half_bend = angle_between(place.normals[0], place.normals[1]) / 2;
   double const longer = std::max(blend.sizes[0], blend.sizes[1]);
   double const radius = blend.chamfer ? longer / std::tan(half_bend) : longer;

@@ -12,6 +12,7 @@ namespace qel {
 
 class COEDGE;
 class EDGE;
+class FACE;
 
 namespace stress {
 
@@ -20,6 +21,7 @@ struct sized_blend {
   EDGE const* edge = nullptr;
   bool chamfer = false;
   std::array<double, 2> sizes = {};
+  std::array<FACE const*, 2> supports = {};  // What a ball rests on in place of the edge's own faces, if anything.
 };
 
 struct blend_section {
@@ -34,6 +36,10 @@ struct blend_section {
 
 // Nothing where no ball rests on the two surfaces, or no chord reaches them.
 std::optional<blend_section> section_at(sized_blend const& blend, double share);
+
+// How sharply a round bends along the edge where it bends inwards most, in its own radii. From 1 on it crosses itself.
+// Nothing where no ball rests on the two surfaces.
+std::optional<double> bend_of_round(sized_blend const& blend, double share);
 
 // No farther from an edge than this does its blend change anything, were the faces flat.
 double reach_of(sized_blend const& blend, double share);

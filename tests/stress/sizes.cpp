@@ -218,6 +218,22 @@ double share_touched_from_far_edge(COEDGE const* side, double radius) {
   return touched / (places + 1.0);
 }
 
+// How tightly a round bends, in its own radii, where its ball rests on that face in place of the one beside the coedge.
+double tightest_bend(COEDGE const* side, FACE const* beyond, double radius) {
+  constexpr int places = 200;
+  int const which = side->sense() == FORWARD ? 0 : 1;
+  sized_blend rolled_on{side->edge(), false, {radius, radius}};
+  rolled_on.supports[which] = beyond;
+  double tightest = 0;
+  for (int place = 0; place < places; ++place) {
+    double const share = static_cast<double>(place) / places;
+    std::optional<blend_section> const section = section_at(rolled_on, share);
+    if (section && is_on(beyond, section->feet[which]))
+      tightest = std::max(tightest, bend_of_round(rolled_on, share).value_or(0));
+  }
+  return tightest;
+}
+
 // Whether a line along the edge, through that point, meets the face's cylinder.
 bool meets_cylinder(FACE const* face, EDGE const* edge, QELposition const& point) {
   ellipse const& base = as<cone>(face->geometry()->equation()).base;
@@ -339,6 +355,10 @@ class sized_request {
     });
   }
 
+  bool leaves_a_blend(sized_trial const& smaller, sized_trial const& larger) const {
+    return wedges_beyond_a_blend(smaller) || bends_too_tightly_on_a_blend(smaller, larger);
+  }
+
   // A ball rolls on over an older blend until it touches the face beyond, which faces the one that it rests on. As it
   // nears that, the volume changes ever more steeply. From there on no ball fits between them, and it rests on the edge
   // of the older blend.
@@ -361,6 +381,21 @@ class sized_request {
                      return point_in_body(near_end, body.get()) != point_boundary;
                    });
           });
+        });
+      });
+    });
+  }
+
+  // Where the ball that has rolled on over an older blend passes a bore, its path bends the more tightly the larger it
+  // is. Once it bends as tightly as the ball, the round would cross itself, and the ball rests on the edge of the older
+  // blend, too.
+  bool bends_too_tightly_on_a_blend(sized_trial const& smaller, sized_trial const& larger) const {
+    constexpr double margin = 1e-3;
+    return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
+      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+        return std::ranges::any_of(smoothly_beyond(side), [&](COEDGE const* older) {
+          double const before = tightest_bend(side, older->face(), smaller.size * (1 - margin));
+          return before > 0 && before < 1 && tightest_bend(side, older->face(), larger.size * (1 + margin)) >= 1;
         });
       });
     });
@@ -514,7 +549,7 @@ void write_breaks(size_curve const& curve, sized_request const& request, std::FI
                               : each.is_only_steep                                     ? steep
                               : request.uses_up_a_face(each.smaller, each.larger)      ? used_up
                               : request.leaves_a_face(each.smaller, each.larger)       ? left_face
-                              : request.wedges_beyond_a_blend(each.smaller)            ? wedged
+                              : request.leaves_a_blend(each.smaller, each.larger)      ? wedged
                               : request.misses_its_end(each.smaller, each.larger)      ? missed
                               : request.changes_its_measure(each.smaller, each.larger) ? remeasured
                                                                                        : "jump";
