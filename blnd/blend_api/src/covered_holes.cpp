@@ -812,11 +812,24 @@ std::vector<meeting_line> meeting_lines_on(FACE const* land, VERTEX const* corne
   return lines;
 }
 
+// Whether the blend ends beyond the land all along its edge. Then it rests on the land's far edge, as on the mouth of a
+// stepped pocket.
+bool is_narrower_than_blend(FACE const* land, EDGE const* edge) {
+  COEDGE const* const side = edge->coedge(land);
+  return side && std::ranges::all_of(std::array{0.02, 0.25, 0.5, 0.75, 0.98}, [&](double part) {
+           std::optional<left_and_right<QELposition>> const contacts =
+               contacts_of_blend(edge, edge->curve_range().interpolate(part));
+           return contacts && point_in_face(side_coedge(edge, left_side) == side ? contacts->left : contacts->right,
+                                            land) == point_outside_face;
+         });
+}
+
 // Whether a hole has taken a part of the line in which two fillets or chamfers of one chain, or of one corner, meet; or
 // a boss stands there, between two convex blends.
 bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, EDGE const* other,
                     edge_convexity_class rims = convex_edge_class) {
   if (!is_PLANE(land->geometry()) || !other->coedge(land)) return false;
+  if (is_narrower_than_blend(land, edge) && is_narrower_than_blend(land, other)) return false;
   LOOP const* const outline = edge->coedge(land)->loop();
   return std::ranges::any_of(meeting_lines_on(land, corner, edge, other), [&](meeting_line const& line) {
     constexpr int samples = 16;
