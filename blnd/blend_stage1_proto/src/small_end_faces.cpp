@@ -108,15 +108,21 @@ class end_side {
     if (!stop) return true;
     COEDGE const* beside = wing_;
     for (std::size_t left = coedges_of(wing_->loop()).size(); left > 0; --left, beside = neighbour(beside)) {
-      bool const faces_blend = (cap_edge_convexity(beside->edge()) & cvty_concave) && beside->partner() &&
-                               dot(coedge_mid_norm(beside->partner()), onwards) < -QELresnor;
-      if (!faces_blend) return false;
+      if (!rises_ahead(beside, onwards)) return false;
       if (crosses(stop, beside)) return true;
     }
     return false;
   }
 
  private:
+  // Also over a smooth edge, as where the wall has a fillet at its foot.
+  static bool rises_ahead(COEDGE const* border, QELunit_vector const& onwards) {
+    int const convexity = cap_edge_convexity(border->edge());
+    if (!(convexity & cvty_concave) || !border->partner()) return false;
+    if (convexity & cvty_tangent) return dot(coedge_mid_dir(border) * coedge_mid_norm(border), onwards) > QELresnor;
+    return dot(coedge_mid_norm(border->partner()), onwards) < -QELresnor;
+  }
+
   COEDGE* neighbour(COEDGE const* coedge) const { return forwards_ ? coedge->next() : coedge->previous(); }
   bool leaves(blend_int const* contact) const {
     return contact->change() && !in_or_on(end_ == at_start ? contact->before() : contact->after());
