@@ -139,6 +139,14 @@ bool leads_from_mouth_to_mouth(FACE const* wall) {
   return is_cylinder(&wall->geometry()->equation()) && are_convex(rims) && !hang_together(rims);
 }
 
+// Whether the walls of a void have gone that were joined to what stands in it.
+bool has_island(LUMP const* lump) {
+  constexpr double rough_accuracy = 1e-2;
+  std::vector<SHELL*> const shells = shells_of(lump);
+  return shells.size() > 1 &&
+         std::ranges::count_if(shells, [](SHELL* shell) { return shell_volume(shell, rough_accuracy) > 0.0; }) > 1;
+}
+
 }  // namespace
 
 // A part that hangs on by a neck reaches far beyond the sheet, and is no small share of the body.
@@ -216,6 +224,7 @@ std::vector<QELposition> places_on(swallowed_faces const& going) {
 
 void reject_filled_hole(BODY const* blended, std::vector<QELposition> const& places) {
   if (places.empty()) return;
+  if (std::ranges::any_of(lumps_of(blended), has_island)) sys_error(BOOL_INCONSISTENT_RELATIONS);
   solid_classifier const left(faces_of(blended));
   if (std::ranges::any_of(places, [&](QELposition const& place) { return left.classify(place) == point_inside; }))
     sys_error(BOOL_INCONSISTENT_RELATIONS);
