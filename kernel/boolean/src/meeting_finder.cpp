@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "kernel/base/errors.hpp"
 #include "kernel/boolean/edge_intersections.hpp"
@@ -13,6 +14,7 @@
 #include "kernel/boolean/src/contact.hpp"
 #include "kernel/boolean/src/face_relations.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
@@ -69,6 +71,22 @@ bool is_shallow(curve_curve_int const& hit, EDGE const* first, EDGE const* secon
   return cross(edge_param_dir(first, hit.param1), edge_param_dir(second, hit.param2)).is_zero(shallow_sine);
 }
 
+// Whether one is a copy of the other, as where a body is combined with a changed copy of itself.
+bool is_copy(FACE const* face, FACE const* other) {
+  std::vector<COEDGE*> const sides = coedges_of(face), others = coedges_of(other);
+  return !sides.empty() && sides.size() == others.size() && surface_of(face).type() == surface_of(other).type() &&
+         std::ranges::all_of(sides,
+                             [&](COEDGE const* side) {
+                               return std::ranges::any_of(others, [&](COEDGE const* each) {
+                                 return side->start()->position() == each->start()->position() &&
+                                        side->end()->position() == each->end()->position() &&
+                                        coedge_mid_pos(side) == coedge_mid_pos(each) &&
+                                        coedge_mid_dir(side) == coedge_mid_dir(each);
+                               });
+                             }) &&
+         coincidence_of(face, other) == face_body_symmetric;
+}
+
 }  // namespace
 
 // ---- Work to do
@@ -106,7 +124,17 @@ graph_sketch meeting_finder::find() {
   for (touch const& found : touches_) add_touch(found);
   for (given_line const& given : given_lines_) add_line_nodes(given);
 
-  for (face_pair const& pair : pairs_) add_face_arcs(pair);
+  // What a face of a solid has in common with the others is edges, and so it is with copies of them.
+  std::unordered_set<FACE const*> copied;
+  for (face_pair const& pair : pairs_) {
+    if (is_copy(pair.tool, pair.blank)) copied.insert({pair.tool, pair.blank});
+  }
+  if (!copied.empty() &&
+      !(is_solid_body(get_owning_body(pairs_.front().tool)) && is_solid_body(get_owning_body(pairs_.front().blank))))
+    copied.clear();
+  for (face_pair const& pair : pairs_) {
+    if (!copied.contains(pair.tool) && !copied.contains(pair.blank)) add_face_arcs(pair);
+  }
   for (given_line const& given : given_lines_) add_line_arcs(given.pair, *given.line);
   // The tool's edges go first, so that an arc along edges of both has the tool's curve.
   lying_.insert(lying_.end(), grazing_.begin(), grazing_.end());
