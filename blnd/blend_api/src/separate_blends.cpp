@@ -132,11 +132,15 @@ void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, bl
   blend_all(concave->list(), false);
 }
 
-// An upright edge of the other kind ends between two arcs, as between two discs that overlap.
+// An upright edge of the other kind ends between two arcs, as between two discs that overlap. If they are all but
+// tangent, there is no notch.
 bool is_notch_between_arcs(VERTEX const* vertex, ENTITY_LIST const& blended) {
   std::vector<EDGE*> const around = edges_around(vertex);
   return around.size() == 3 && std::ranges::all_of(around, [&](EDGE* edge) {
-           return blended.contains(edge) ? is_ELLIPSE(edge->geometry()) : is_linear_edge(edge);
+           if (blended.contains(edge)) return is_ELLIPSE(edge->geometry());
+           return is_linear_edge(edge) &&
+                  !biparallel(coedge_mid_norm(edge->coedge()), coedge_mid_norm(edge->coedge()->partner()),
+                              res_near_tangent.value());
          });
 }
 

@@ -243,6 +243,24 @@ struct edge_chain {
   }
 };
 
+// The curvature that tells how far the edges of a smooth chain may be off each other's tangents.
+constexpr double curvature_allowed = 0.7;
+
+// Whether the chain goes on past an edge between walls that are only almost tangent. One ball would end there.
+bool has_almost_tangent_joint(ENTITY_LIST const& chain) {
+  ENTITY_LIST ends;
+  for (EDGE const* edge : chain.array<EDGE>()) ends.add(vertices_of(edge));
+  return std::ranges::any_of(ends.array<VERTEX>(), [&](VERTEX const* joint) {
+    std::vector<EDGE*> others = edges_around(joint);
+    std::size_t const meeting = std::erase_if(others, [&](EDGE const* edge) { return chain.contains(edge); });
+    return meeting == 2 && std::ranges::any_of(others, [](EDGE* edge) {
+             return !bl_edge_mid_smooth(edge) &&
+                    same_direc(coedge_mid_norm(edge->coedge()), coedge_mid_norm(edge->coedge()->partner()),
+                               curvature_allowed);
+           });
+  });
+}
+
 // Nothing unless the blends lie on one smooth chain, along which one ball could make them all.
 std::optional<edge_chain> chain_for_one_ball(ENTITY_LIST const& ents, ENTITY_LIST const& atts, bool failed) {
   std::optional<ENTITY_LIST> const found = blended_entities(ents, atts, failed);
@@ -250,7 +268,7 @@ std::optional<edge_chain> chain_for_one_ball(ENTITY_LIST const& ents, ENTITY_LIS
   edge_chain chain{*found};
   if (!single_smooth_edge_sequence(*found, chain.closed, chain.all_rollon, chain.narrow)) return std::nullopt;
   if (!retries_take_any_blends() && !are_smooth_edges_with_ConstR_FFBLEND(*found)) return std::nullopt;
-  return one_ball_serves(*found) ? std::optional(chain) : std::nullopt;
+  return one_ball_serves(*found) && !has_almost_tangent_joint(*found) ? std::optional(chain) : std::nullopt;
 }
 
 void replace_blends(ENTITY_LIST& atts, ATTRIB_BLEND* replacement) {
@@ -447,7 +465,6 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
 }
 
 bool single_smooth_edge_sequence(ENTITY_LIST const& ents, bool& closed, bool& all_rollon, bool& narrow) {
-  constexpr double curvature_allowed = 0.7;
   closed = narrow = false;
   all_rollon = true;
   ENTITY_LIST waiting;

@@ -402,6 +402,7 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   std::optional<blend_trial> trial;
   if (place) trial.emplace(request, changed, asked, *at, *place);
   bool const in_the_middle = share == 0.5;  // where the blend alone must be
+  if (in_the_middle && trial && trial->is_missing_from_a_joint()) reject(root);
   if (trial && trial->is_in_place() && (in_the_middle || !trial->is_notched())) return;
   bool const has_no_place = at && !place && asked.kind == asked_blend::shape::round && !asked.varies();
   bool const is_missing = in_the_middle && trial && !trial->is_excused() && !trial->is_twisted_into_place() &&

@@ -5,6 +5,7 @@
 
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -496,6 +497,38 @@ bool blend_trial::is_passed_over() const {
   };
   return !is_ring() && !asked_.varies() && goes_on_at(at_start) && goes_on_at(at_end) &&
          std::ranges::none_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, is_made_at) && is_left_anywhere;
+}
+
+bool blend_trial::is_missing_from_a_joint() const {
+  if (is_ring() || asked_.varies()) return false;
+  auto const place_at = [](asked_blend const& blend, blend_end end, double share) {
+    std::optional<asked_section> const at =
+        section_of(blend, blend.blend_range.interpolate(end == at_start ? share : 1.0 - share));
+    return at ? place_of(blend, *at) : std::nullopt;
+  };
+  auto const is_there = [&](QELposition const& point) { return is_on_body(asked_.body, point, tolerance()); };
+  // Where a hole has taken the place, it has taken a contact, too.
+  auto const is_left_at = [&](blend_end end, double share) {
+    std::optional<blend_place> const place = place_at(asked_, end, share);
+    return place && !is_there(place->middle) && is_there(place->contacts.left) && is_there(place->contacts.right) &&
+           point_in_body(place->middle, asked_.body) == (is_convex(asked_) ? point_inside : point_outside);
+  };
+  auto const is_left_beside = [&](asked_blend const& other, blend_end end, blend_end its_end) {
+    std::optional<asked_section> const own = section_of(asked_, asked_.end_param(end));
+    std::optional<asked_section> const there = section_of(other, other.end_param(its_end));
+    if (!own || !there || !same_point(own->root, there->root)) return false;
+    double const turn = cross(own->along, there->along).len();
+    if (turn < QELresnor || turn > res_near_tangent.value()) return false;
+    std::optional<blend_place> const last = place_at(other, its_end, 0.02);
+    return last && is_there(last->middle) &&
+           std::ranges::all_of(std::array{0.1, 0.2, 0.35, 0.5}, [&](double share) { return is_left_at(end, share); });
+  };
+  return std::ranges::any_of(request_, [&](asked_blend const& other) {
+    return &other != &asked_ && other.kind == asked_.kind && !other.varies() && meet_at_an_end(asked_, other) &&
+           std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+             return is_left_beside(other, end, at_start) || is_left_beside(other, end, at_end);
+           });
+  });
 }
 
 // Whether a ball would rest on what is left of the two supports.
