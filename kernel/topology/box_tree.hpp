@@ -1,4 +1,5 @@
-// A fixed set of boxes, arranged so that those near a given box are found in logarithmic time.
+// A fixed set of boxes, arranged so that those near a given box are found in logarithmic time. To arrange them takes as
+// long as many searches through all of them, so that is put off until a few have been made.
 #pragma once
 
 #include <array>
@@ -33,10 +34,11 @@ class box_tree {
   };
 
   static extent extent_of(QELbox const& box, double margin);
-  void build(int first, int last);
+  void build(int first, int last) const;
 
-  std::vector<item> items_;
-  std::vector<node> nodes_;
+  mutable std::vector<item> items_;
+  mutable std::vector<node> nodes_;
+  mutable int searches_ = 0;
 };
 
 }  // namespace qel

@@ -9,6 +9,7 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -46,21 +47,22 @@ class chamfer_pt_step_monitor {
  public:
   // `entered_by` is the coedge of the last face over which the search came to this one.
   void set_support(FACE const* face, COEDGE const* entered_by = nullptr) {
+    face_ = face;
     entered_by_ = entered_by;
-    smooth_ = coedges_of(face);
-    std::erase_if(smooth_, [](COEDGE* coedge) { return !coedge->partner() || !bl_edge_mid_smooth(coedge->edge()); });
   }
 
   // The coedge crossed, or null.
   COEDGE* straddles_boundary(chamfer_pt_step const& step, QELposition& where) const {
     QELpar_vec const move = step.uv - step.last_uv;
-    if (smooth_.empty() || move.len() < QELresabs) return nullptr;
+    if (!face_ || move.len() < QELresabs) return nullptr;
+    std::vector<COEDGE*> const smooth = smooth_coedges_near(step);
+    if (smooth.empty()) return nullptr;
     surface_derivs const at = step.surf->eval_derivs(step.last_uv, 1);
     QELvector const sideways = cross(cross(at.Su(), at.Sv()), (move.du * at.Su() + move.dv * at.Sv()) / move.len());
     if (sideways.is_zero(QELresnor)) return nullptr;
 
     plane const cutter(at.P, sideways);
-    for (COEDGE* coedge : smooth_) {
+    for (COEDGE* coedge : smooth) {
       bool coincident = false;
       edge_face_ptr const hits = edge_approx(coedge->edge()).int_with_plane(nullptr, cutter, coincident);
       for (edge_face_int const& hit : records_of(hits)) {
@@ -79,6 +81,22 @@ class chamfer_pt_step_monitor {
   }
 
  private:
+  // All of them, if the face is curved.
+  std::vector<COEDGE*> smooth_coedges_near(chamfer_pt_step const& step) const {
+    std::vector<COEDGE*> found;
+    if (is_plane(step.surf)) {
+      QELposition const from = step.surf->eval_position(step.last_uv), to = step.surf->eval_position(step.uv);
+      QELbox const region = enlarge_box(QELbox(from) | QELbox(to), distance(from, to));
+      auto const is_near = [&](QELbox const& box) { return box.overlaps(region, QELresabs); };
+      found = coedges_near(face_, is_near);
+      std::erase_if(found, [&](COEDGE const* coedge) { return !is_near(get_edge_box(coedge->edge())); });
+    } else {
+      found = coedges_of(face_);
+    }
+    std::erase_if(found, [](COEDGE* coedge) { return !coedge->partner() || !bl_edge_mid_smooth(coedge->edge()); });
+    return found;
+  }
+
   // Slides along the coedge onto the line of the step in parameter space. True when it gets there within the step.
   static bool relax_to_boundary(chamfer_pt_step const& step, COEDGE const* coedge, double& t) {
     surface const& surf = *step.surf;
@@ -106,7 +124,7 @@ class chamfer_pt_step_monitor {
     return false;
   }
 
-  std::vector<COEDGE*> smooth_;
+  FACE const* face_ = nullptr;
   COEDGE const* entered_by_ = nullptr;
 };
 

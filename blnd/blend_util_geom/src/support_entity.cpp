@@ -100,9 +100,11 @@ blend_int* support_entity::lookup(double t, opt_ref<blend_int*> before, opt_ref<
 }
 
 blend_int* support_entity::recent_below(double t) const {
-  if (!recent_ || recent_->param() >= t) return nullptr;
+  if (!recent_) return nullptr;
   bool const is_listed = recent_->prev() ? recent_->prev()->next() == recent_ : recent_ == head_;
-  return is_listed ? recent_ : nullptr;
+  blend_int* below = is_listed ? recent_ : nullptr;
+  while (below && below->param() >= t) below = below->prev();
+  return below;
 }
 
 blend_int* support_entity::request_int(double t, bool negate) {
@@ -124,6 +126,7 @@ blend_int* support_entity::link_int(blend_int* contact) {
   contact->set_next(after);
   contact->set_prev(before);
   if (!before) head_ = contact;
+  recent_ = contact;
   return nullptr;
 }
 

@@ -49,8 +49,10 @@ QELtransf get_owner_transf(ENTITY const* entity) {
   return body && body->transform() ? body->transform()->transform() : QELtransf();
 }
 
-bool is_solid_body(ENTITY const* entity) {
-  if (!is_BODY(entity) || !wires_of(entity).empty()) return false;
+namespace {
+
+bool bounds_a_solid(ENTITY const* entity) {
+  if (!wires_of(entity).empty()) return false;
   std::vector<FACE*> const faces = faces_of(entity);
   auto const is_free = [](COEDGE const* coedge) {
     return !coedge->partner() && coedge->edge() && coedge->edge()->geometry();
@@ -58,6 +60,21 @@ bool is_solid_body(ENTITY const* entity) {
   return !faces.empty() && std::ranges::none_of(faces, [&](FACE const* face) {
     return face->sides() == double_sided || std::ranges::any_of(coedges_of(face), is_free);
   });
+}
+
+}  // namespace
+
+// It is asked several times in a row, and takes a walk over the whole body.
+bool is_solid_body(ENTITY const* entity) {
+  if (!is_BODY(entity)) return false;
+  static struct {
+    ENTITY const* body = nullptr;
+    std::uint64_t verified_at = 0;
+    bool is_solid = false;
+  } latest;
+  if (latest.body != entity || latest.verified_at != ENTITY::latest_stamp())
+    latest = {entity, ENTITY::latest_stamp(), bounds_a_solid(entity)};
+  return latest.is_solid;
 }
 
 namespace {

@@ -6,7 +6,8 @@ namespace qel {
 
 namespace {
 constexpr int leaf_size = 12;
-}
+constexpr int searches_before_nodes = 8;
+}  // namespace
 
 bool box_tree::extent::meets(extent const& other) const {
   return low[0] <= other.high[0] && other.low[0] <= high[0] && low[1] <= other.high[1] && other.low[1] <= high[1] &&
@@ -27,11 +28,9 @@ box_tree::box_tree(std::span<QELbox const> boxes) {
   for (int i = 0; i < std::ssize(boxes); ++i) {
     if (!boxes[i].empty()) items_.push_back({extent_of(boxes[i], 0.0), i});
   }
-  nodes_.reserve(4 * items_.size() / leaf_size + 1);
-  if (!items_.empty()) build(0, static_cast<int>(items_.size()));
 }
 
-void box_tree::build(int first, int last) {
+void box_tree::build(int first, int last) const {
   extent all = items_[first].box;
   std::array<QELinterval, 3> centres;
   for (int i = first; i < last; ++i) {
@@ -58,21 +57,31 @@ void box_tree::build(int first, int last) {
 
 std::vector<int> box_tree::overlapping(QELbox const& box, double margin) const {
   std::vector<int> found;
-  if (box.empty()) return found;
+  if (box.empty() || items_.empty()) return found;
   extent const wanted = extent_of(box, margin);
+  auto const add_from = [&](int first, int last) {
+    for (int i = first; i < last; ++i) {
+      if (!items_[i].box.meets(wanted)) continue;
+      if (found.empty()) found.reserve(2 * leaf_size);
+      found.push_back(items_[i].index);
+    }
+  };
+  int const count = static_cast<int>(items_.size());
+  if (nodes_.empty()) {
+    if (searches_++ < searches_before_nodes) {
+      add_from(0, count);
+      return found;
+    }
+    nodes_.reserve(4 * items_.size() / leaf_size + 1);
+    build(0, count);
+  }
   for (int at = 0; at < std::ssize(nodes_);) {
     node const& here = nodes_[at];
     if (!here.box.meets(wanted)) {
       at = here.skip;
       continue;
     }
-    if (here.skip == ++at) {
-      for (int i = here.first; i < here.last; ++i) {
-        if (!items_[i].box.meets(wanted)) continue;
-        if (found.empty()) found.reserve(2 * leaf_size);
-        found.push_back(items_[i].index);
-      }
-    }
+    if (here.skip == ++at) add_from(here.first, here.last);
   }
   std::ranges::sort(found);
   return found;

@@ -203,18 +203,26 @@ std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second, st
   return std::nullopt;
 }
 
+// Among pairs with a suspect.
 template <class Test>
-std::optional<edge_crossing> first_crossing(std::span<EDGE* const> edges, Test const& may_cross) {
+std::optional<edge_crossing> first_crossing(std::span<EDGE* const> edges, std::vector<bool> const& is_suspect,
+                                            Test const& may_cross) {
   if (edges.size() < 2) return std::nullopt;
   std::vector<QELbox> boxes;
   boxes.reserve(edges.size());
   for (EDGE const* edge : edges) boxes.push_back(edge->geometry() ? get_edge_box(edge) : QELbox());
   box_tree const tree(boxes);
-  for (int i = 0; i + 1 < std::ssize(edges); ++i) {
+  std::vector<std::pair<int, int>> pairs;
+  for (int i = 0; i < std::ssize(edges); ++i) {
+    if (!is_suspect[i]) continue;
     for (int const j : tree.overlapping(boxes[i], QELresabs)) {
-      if (j <= i || !may_cross(i, j)) continue;
-      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j], edges)) return {{edges[j], *point}};
+      if (j > i || (j < i && !is_suspect[j])) pairs.push_back(std::minmax(i, j));
     }
+  }
+  std::ranges::sort(pairs);
+  for (auto const& [i, j] : pairs) {
+    if (!may_cross(i, j)) continue;
+    if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j], edges)) return {{edges[j], *point}};
   }
   return std::nullopt;
 }
@@ -238,7 +246,7 @@ bool plainly_further_apart(EDGE const* first, EDGE const* second, double gap) {
 }
 
 std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges) {
-  return first_crossing(edges, [](int, int) { return true; });
+  return first_crossing(edges, std::vector<bool>(edges.size(), true), [](int, int) { return true; });
 }
 
 std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges, ENTITY_LIST const& suspects) {
@@ -249,8 +257,9 @@ std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges, EN
     return wanted.empty() ? wanted = sleeves_of(edges[i], fine ? 2 : 1) : wanted;
   };
   auto const widest = [&](int i) { return std::ranges::max(sleeves(i, false), {}, &sleeve::sag).sag; };
-  return first_crossing(edges, [&](int i, int j) {
-    if (!suspects.contains(edges[i]) && !suspects.contains(edges[j])) return false;
+  std::vector<bool> is_suspect;
+  for (EDGE const* edge : edges) is_suspect.push_back(suspects.contains(edge));
+  return first_crossing(edges, is_suspect, [&](int i, int j) {
     double const slack = slack_of(edges[i]) + slack_of(edges[j]);
     if (stay_apart(sleeves(i, false), sleeves(j, false), slack)) return false;
     // To look closer at the coarser of the two is cheap beside looking for crossings.
