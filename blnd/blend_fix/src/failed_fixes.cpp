@@ -19,8 +19,10 @@
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/base/version.hpp"
@@ -40,8 +42,9 @@ namespace {
 constexpr std::size_t most_text = 1 << 22, small_text = 1 << 17;
 
 struct failed_fix {
-  std::size_t request = 0;           // what was asked for, and how it was to be made; 0 if that is not worked out yet
-  std::optional<std::size_t> model;  // in which body
+  std::size_t request = 0;            // what was asked for, and how it was to be made; 0 if that is not worked out yet
+  std::optional<std::size_t> model;   // in which body
+  unsigned choices = 0, weighed = 0;  // those of weighed_choices that held, and those that mattered
   outcome result;
   run_record findings;
   retry_allowance::cost cost{};
@@ -68,19 +71,27 @@ class text_of_values {
   std::string text_;
 };
 
-// All that a fix goes by, but for the body.
+unsigned choices_in_force() {
+  unsigned choices = 0;
+  if (exact_fixes::any()) choices |= weighed_choices::exactness;
+  if (remote_ints.on()) choices |= weighed_choices::remote_features;
+  if (widening_limits::relaxation::any()) choices |= weighed_choices::limits_to_widening;
+  return choices;
+}
+
+// All that a fix goes by, but for the body and those choices.
 std::size_t request_of(ENTITY_LIST const& ents, bool pre_process) {
   text_of_values text;
   for (bool const choice :
-       {pre_process, retry_allowance::single_try::any(), exact_fixes::any(), far_corner_rests::forbidden(),
-        far_edge_chains::forbidden(), ridge_caps::forbidden(), far_edge_follow_ons::forbidden(),
-        open_end_follow_ons::forbidden(), spines_from_afar::forbidden(), widening_limits::relaxation::any(),
-        used_up_stops_kept::any(), cap_region::confinement::any()}) {
+       {pre_process, retry_allowance::single_try::any(), far_corner_rests::forbidden(), far_edge_chains::forbidden(),
+        ridge_caps::forbidden(), far_edge_follow_ons::forbidden(), open_end_follow_ons::forbidden(),
+        spines_from_afar::forbidden(), used_up_stops_kept::any(), cap_region::confinement::any()}) {
     text.add(choice);
   }
   for (double const tolerance : {QELresabs, QELresfit, QELresnor, QELresmch}) text.add(tolerance);
   text.add(GET_ALGORITHMIC_VERSION());
   for (option_header const* option : all_options()) {
+    if (option == &remote_ints) continue;
     text.add(option->count());
     text.add(option->value());
     text.add(std::string_view(option->string()));
@@ -125,6 +136,7 @@ void forget_earlier_operations() {
 
 outcome recall(failed_fix const& known, int& stage) {
   QEL_TRACE(blending_module_header, 10, "\na fix that has failed before: %s", known.result.message());
+  weighed_choices::note(known.weighed);
   retry_allowance::spend(known.cost);
   exact_fixes::hold_back_again(known.held_back);
   if (known.followed_on) open_end_follow_ons::note_one();
@@ -138,12 +150,14 @@ outcome recall(failed_fix const& known, int& stage) {
 outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int& stage, fix_to_remember const& fix) {
   forget_earlier_operations();
   failed_fix latest;
+  latest.choices = choices_in_force();
   if (!failures.empty()) {
     latest.request = request_of(ents, pre_process);
     if (std::ranges::count(failures, latest.request, &failed_fix::request) > 0) latest.model = model_of(ents);
     if (latest.model) {
       auto const known = std::ranges::find_if(failures, [&](failed_fix const& each) {
-        return each.request == latest.request && each.model == latest.model;
+        return each.request == latest.request && each.model == latest.model &&
+               ((each.choices ^ latest.choices) & each.weighed) == 0;
       });
       if (known != failures.end()) return recall(*known, stage);
     }
@@ -153,6 +167,7 @@ outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int&
   long const held_back_before = exact_fixes::held_back();
   bool const followed_on_before = open_end_follow_ons::any_made();
   bool exhausted = false;
+  weighed_choices::watch const weighed;
   latest.findings = record_findings([&] { latest.result = fix(exhausted); });
   latest.followed_on = open_end_follow_ons::any_made();
   if (followed_on_before || latest.followed_on) open_end_follow_ons::note_one();
@@ -163,6 +178,7 @@ outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int&
   if (latest.request == 0) latest.request = request_of(ents, pre_process);
   if (!latest.model) latest.model = model_of(ents);
   if (!latest.model) return latest.result;
+  latest.weighed = weighed.found();
   latest.cost = retry_allowance::spent_so_far() - before;
   latest.held_back = exact_fixes::held_back() - held_back_before;
   latest.stage = stage;

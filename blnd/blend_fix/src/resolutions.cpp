@@ -5,6 +5,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/tolerant.hpp"
@@ -30,7 +31,7 @@ run_record run_at_resolution(double finer, ENTITY_LIST const& bodies, api_step s
 }
 
 bool exact_fixes::hold_back(failed_runs const& tried) {
-  if (!any() || !tried.allowance.only_closed_forms()) return false;
+  if (!tried.allowance.only_closed_forms() || !weighed_choices::weigh(weighed_choices::exactness, any())) return false;
   ++held_back_;
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 
 namespace qel {
 
@@ -10,7 +11,8 @@ widening_limits::~widening_limits() {
 }
 
 void widening_limits::limit(blend_spl_sur* shape, extension_sides const& sides) {
-  if (!shape || (sides.low && sides.high) || relaxation::any()) return;
+  if (!shape || (sides.low && sides.high)) return;
+  if (weighed_choices::weigh(weighed_choices::limits_to_widening, relaxation::any())) return;
   note_in_record(&run_record::limits_hit);
   limited_.emplace_back(shape);
   shape->set_may_extend(sides.low, sides.high);

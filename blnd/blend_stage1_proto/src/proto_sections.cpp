@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 
@@ -131,7 +132,8 @@ std::unique_ptr<segside> make_segside(support_entity const* support, FACE* face,
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (runs_across(segment)) break;
     if (!is_side_cap(segment)) continue;
-    if (remote && bl_intercept_univex(segment->start(), convex, leaving_side) &&
+    if (weighed_choices::weigh(weighed_choices::remote_features, remote) &&
+        bl_intercept_univex(segment->start(), convex, leaving_side) &&
         bl_intercept_univex(segment->end(), convex, entering_side)) {
       continue;
     }

@@ -18,6 +18,7 @@
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -275,7 +276,8 @@ bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* se
 }
 
 void attach_sidecap_atts(ATT_BL_SEG const* cap, bool remote, bool convex) {
-  if (remote && bl_intercept_univex(cap->start(), convex, leaving_side) &&
+  if (weighed_choices::weigh(weighed_choices::remote_features, remote) &&
+      bl_intercept_univex(cap->start(), convex, leaving_side) &&
       bl_intercept_univex(cap->end(), convex, entering_side)) {
     return;
   }

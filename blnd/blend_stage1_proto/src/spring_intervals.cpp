@@ -6,6 +6,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_enums.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
@@ -244,7 +245,9 @@ std::unique_ptr<segside> make_segside(curve_interval const& common_interval, boo
     if (met.si_rel != si_on_edge && met.si_rel != si_along_edge) continue;
     bl_ed_convexity convexity = bl_ed_undefined;
     smooth_int(crossing, convexity);
-    if (convexity == bl_ed_undefined || (remote_ints.on() && !opposes_blend(convexity, convex))) continue;
+    if (convexity == bl_ed_undefined) continue;
+    if (!opposes_blend(convexity, convex) && weighed_choices::weigh(weighed_choices::remote_features, remote_ints.on()))
+      continue;
     if (!side) {
       side = std::make_unique<segside>();
       side->cur_null = crossing->after == cont_out;

@@ -12,6 +12,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -177,7 +178,7 @@ void bl_attach_face_ints(ATT_BL_ENT* att, FACE* face, BODY* blank, bool for_capp
   if (for_capping) return;
   attach_springs_to_supports(att, face);
   attach_what_is_missed(att, face);
-  if (remote_ints.on() || tvx_remote_ints.on()) return;
+  if (weighed_choices::weigh(weighed_choices::remote_features, remote_ints.on()) || tvx_remote_ints.on()) return;
   for (FACE* body_face : faces_of(blank)) bl_add_faceint(face, body_face, nullptr);
 }
 

@@ -19,6 +19,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/queries.hpp"
@@ -291,7 +292,7 @@ void attach_faceints(BODY* sheet, BODY* blank) {
   QEL_TRACE(blend2_module_header, 40, "\n in lists, %d blend faces %d lateral faces", blend_faces.count(),
             lateral_faces.count());
   record_rest_apart(blend_faces, lateral_faces.array<FACE>());
-  if (remote_ints.on() || lateral_faces.empty()) return;
+  if (lateral_faces.empty() || weighed_choices::weigh(weighed_choices::remote_features, remote_ints.on())) return;
   ENTITY_LIST known;
   for (FACE* face : blend_faces.array<FACE>()) {
     if (!hangs_over(face)) known.add(face);
