@@ -127,6 +127,10 @@ bool are_in_plain_solids(std::vector<ENTITY_LIST> const& networks) {
 
 }  // namespace
 
+bool lie_apart(ENTITY_LIST const& blended, ENTITY_LIST const& others) {
+  return !others.empty() && !surroundings({blended, others}).crowded(2).front();
+}
+
 ENTITY_LIST fix_distant_networks(std::vector<ENTITY_LIST> const& networks) {
   if (networks.size() < 2 || !distant_networks_share_a_fix() || !are_in_plain_solids(networks)) return {};
   surroundings const around(networks);

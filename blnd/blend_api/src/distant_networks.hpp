@@ -14,4 +14,8 @@ namespace qel {
 // leaves no trace, when fewer than two are, or when anything goes less than smoothly: they need a fix each then.
 ENTITY_LIST fix_distant_networks(std::vector<ENTITY_LIST> const& networks);
 
+// Whether these blends, which are marked, are as far from all others as that. What fails among them then fails in any
+// order.
+bool lie_apart(ENTITY_LIST const& blended, ENTITY_LIST const& others);
+
 }  // namespace qel

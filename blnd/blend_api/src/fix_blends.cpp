@@ -629,9 +629,31 @@ class marked_blends {
     run_record made;
     auto const fix_in_any_way = [&](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
     made.result = fix_by_networks({body_, entities_, tried.told, tried.allowance, fix_marked, fix_in_any_way,
-                                   [&](api_step fix) { return attempt(fix); }});
+                                   [&](api_step fix) { return attempt(fix); }, &failed_apart_});
     // This says more than how the blends got into each other's way. But those that meet may still have room apart.
     made.is_final = made.code() == BL_BLEND_TOO_BIG && !meet_in_mitres();
+    return made;
+  }
+
+  // What fails by itself, in any of these ways, would keep all the others from being made.
+  bool has_network_failed_apart() const { return !failed_apart_.empty(); }
+  run_record run_failed_network() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    std::vector<int> const warnings = get_warnings();
+    bool can_be_made = false;
+    run_record made = attempt([&] {
+      fix_to_the_ends(body_, failed_apart_, may_reshape_);
+      can_be_made = true;
+      bl_sys_error(BL_UNFIN_SHEET);  // to undo them
+    });
+    if (can_be_made) {
+      retry_allowance::spend(before - retry_allowance::spent_so_far());
+      init_warnings();
+      std::ranges::for_each(warnings, sys_warning);
+    } else {
+      made.result = tried.told.result;
+      made.is_final = true;
+    }
     return made;
   }
 
@@ -1353,6 +1375,7 @@ class marked_blends {
   std::vector<low_wall> const low_walls_ = low_walls_ending(entities_);
   bool is_in_parts_ = false;
   std::optional<tunnels_kept> tunnels_stay_;
+  ENTITY_LIST failed_apart_;
   bool has_removed_features_ = false;
 };
 
@@ -1406,6 +1429,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
     {"with older faces apart", &marked_blends::have_joined_older_faces, &marked_blends::run_with_faces_apart},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
+    {"the network that has failed", &marked_blends::has_network_failed_apart, &marked_blends::run_failed_network},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},

@@ -13,6 +13,7 @@
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/awaited_stops.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
@@ -303,12 +304,17 @@ class order_of_parts {
 
   ENTITY_LIST const& entities() const { return order_; }
 
-  // False when it has failed in both places.
-  bool move(ENTITY* failed) {
+  // False when it has failed in both places, or would fail in any. In the second case `apart`, which may be null, gets
+  // the part.
+  bool move(ENTITY* failed, ENTITY_LIST* apart = nullptr) {
     ENTITY_LIST part;
     find_part_(failed, part, order_);
     part.add(failed);
     ENTITY_LIST const others = without(order_, part);
+    if (lie_apart(part, others)) {
+      if (apart) *apart = part;
+      return false;
+    }
     if (part.contains(order_.first())) tried_first_.add(part);
     bool const goes_first = !tried_first_.contains(failed);
     if (others.empty() || (!goes_first && tried_last_.contains(failed))) return false;
@@ -781,7 +787,9 @@ class networks_in_turn {
     while (true) {
       progress made;
       run_record const run = request_.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
-      if (run.result.ok() || made.has_no_place || !order.move(made.latest) || !tried.allowance.left()) return run;
+      if (run.result.ok() || made.has_no_place || !order.move(made.latest, request_.failed_apart) ||
+          !tried.allowance.left())
+        return run;
       if (!other) other.emplace();
     }
   }

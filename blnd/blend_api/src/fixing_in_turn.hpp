@@ -91,6 +91,8 @@ struct failed_request {
   std::function<void(BODY*, ENTITY_LIST const&)> fix_in_any_way;
   // Runs a step that makes all of them, and undoes it if it fails or leaves anything to be desired.
   std::function<run_record(api_step)> attempt;
+  // Gets a network that has failed, if that lies so far from all others that it would fail in any order.
+  ENTITY_LIST* failed_apart = nullptr;
 };
 
 // Tries other orders after a failure. Where blends of one convexity use up the face between them, it has them meet in a
