@@ -1761,6 +1761,10 @@ inline bool variable_runs_become_one_blend() { return version_at_least(11, 0, 0)
 // A radius that is given by a function over several edges is not made part of a longer converted blend.
 inline bool radius_laws_over_several_edges_stay_alone() { return version_at_least(12, 0, 6); }
 
+// One ball that stands in for all rounds of a closed chain begins where it touches a face, if there is such a place.
+// Before, at the first edge, so that the result depended on where the outline began.
+inline bool closed_chains_begin_on_a_face() { return version_at_least(17, 0, 0); }
+
 // ---- What the Boolean is told
 
 // A vertex of the sheet refers to all edges of the body that meet there. Before, not to those that the spring runs

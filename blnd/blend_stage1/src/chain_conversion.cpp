@@ -1,4 +1,7 @@
 // `blend1_data::make_ent_ent_blend`: what takes the place of face-face blends that have all failed.
+#include <algorithm>
+#include <vector>
+
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
@@ -118,6 +121,28 @@ bool may_run_on(ATTRIB_FFBLEND const& blend) {
   return one_ball_serves(sequence);
 }
 
+// All along a closed chain one ball stands in for the blends, wherever it begins. From two far edges it would not come
+// back to the faces.
+std::vector<ATTRIB_FFBLEND*> in_order_of_trial(ENTITY_LIST const& atts) {
+  std::vector<ATTRIB_FFBLEND*> blends;
+  for (ENTITY* entry : atts) {
+    if (auto* const blend = entity_cast<ATTRIB_FFBLEND>(entry); blend && may_run_on(*blend)) blends.push_back(blend);
+  }
+  bool const are_closed_rounds = std::ranges::all_of(blends, [](ATTRIB_FFBLEND* blend) {
+    blend_edge const* const edge = blend->blended_edge() ? current_blend_edge(blend->blended_edge()) : nullptr;
+    return is_ATTRIB_CONST_ROUND(blend) && edge && edge->seq->periodic();
+  });
+  if (blends.size() > 1 && are_closed_rounds && closed_chains_begin_on_a_face()) {
+    std::ranges::stable_partition(blends, [](ATTRIB_FFBLEND* blend) {
+      left_and_right<ENTITY*> on;
+      QELposition centre;
+      blend->find_ee_ents(on.left, on.right, centre);
+      return !is_EDGE(on.left) || !is_EDGE(on.right);
+    });
+  }
+  return blends;
+}
+
 }  // namespace
 
 ATTRIB_BLEND* blend1_data::make_ent_ent_blend() {
@@ -132,9 +157,7 @@ ATTRIB_BLEND* blend1_data::make_ent_ent_blend() {
     return blend;
   }
 
-  for (ENTITY* entry : att_list) {
-    auto* const blend = entity_cast<ATTRIB_FFBLEND>(entry);
-    if (!blend || !may_run_on(*blend)) continue;
+  for (ATTRIB_FFBLEND* blend : in_order_of_trial(att_list)) {
     if (ATTRIB_BLEND* const replacement = blend->make_ent_ent_blend()) return replacement;
   }
   return nullptr;
