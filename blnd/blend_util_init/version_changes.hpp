@@ -46,6 +46,10 @@ inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0
 // is wider than the radius of one. Before, each joint was a corner.
 inline bool walls_may_be_made_tangent() { return version_at_least(17, 0, 0); }
 
+// Where an arc between two walls is tighter than the blend is wide, the blends on both sides of it meet in a mitre also
+// if it is not tangent to the walls. Before, they were refused, or the arc had none.
+inline bool blends_may_outgrow_angular_corners() { return version_at_least(17, 0, 0); }
+
 // A chamfer goes on up to the wall where the land beside its last arc has run out into a point. Before, it was refused.
 inline bool chamfers_pass_the_tip_of_their_land() { return version_at_least(17, 0, 0); }
 

@@ -12,6 +12,7 @@
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/angular_corners.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/chamfer_wedges.hpp"
 #include "blnd/blend_api/src/closed_gaps.hpp"
@@ -577,6 +578,14 @@ class marked_blends {
   run_record run_round_tight_corners() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
     return attempt([&] { chamfer_tight_corners(body_, entities_, corner_radii::less_than_the_chamfer, fix_part); });
+  }
+  bool outgrow_angular_corners() const {
+    return may_reshape_ && blends_may_outgrow_angular_corners() && is_solid_body(body_) &&
+           qel::outgrow_angular_corners(entities_);
+  }
+  run_record run_round_angular_corners() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { blend_angular_corners(body_, entities_, fix_part); });
   }
   bool outgrow_the_land_in_corners() const {
     int const code = tried.told.code();
@@ -1466,6 +1475,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to fillets", &marked_blends::reach_any_fillets, &marked_blends::run_up_to_fillets},
     {"up to the ends of fillets", &marked_blends::have_rolled_on_past_fillets, &marked_blends::run_up_to_fillets_only},
     {"over slots", &marked_blends::come_over_slots, &marked_blends::run_over_slots},
+    {"round angular corners", &marked_blends::outgrow_angular_corners, &marked_blends::run_round_angular_corners},
     {"on tangent walls", &marked_blends::lie_on_almost_tangent_walls, &marked_blends::run_on_tangent_walls},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
