@@ -115,11 +115,13 @@ class end_side {
   }
 
  private:
-  // Also over a smooth edge, as where the wall has a fillet at its foot.
-  static bool rises_ahead(COEDGE const* border, QELunit_vector const& onwards) {
+  // Also over a smooth edge, as where the wall has a fillet at its foot. But one that leads to the end face itself ends
+  // with that.
+  bool rises_ahead(COEDGE const* border, QELunit_vector const& onwards) const {
     int const convexity = cap_edge_convexity(border->edge());
     if (!(convexity & cvty_concave) || !border->partner()) return false;
-    if (convexity & cvty_tangent) return dot(coedge_mid_dir(border) * coedge_mid_norm(border), onwards) > QELresnor;
+    if (convexity & cvty_tangent)
+      return border != neighbour(wing_) && dot(coedge_mid_dir(border) * coedge_mid_norm(border), onwards) > QELresnor;
     return dot(coedge_mid_norm(border->partner()), onwards) < -QELresnor;
   }
 
