@@ -762,9 +762,18 @@ bool blend_trial::is_beyond_an_end() const {
     return place && (same_point(place->contacts.left, at_.root) || same_point(place->contacts.right, at_.root));
   };
   if (!is_chamfer(asked_) || std::ranges::any_of(request_, comes_to_this_edge)) return false;
+  bool const is_used_up = std::ranges::any_of(
+      request_, [&](asked_blend const& other) { return is_convex(other) == is_convex(asked_) && covers_this(other); });
+  auto const is_there = [&](QELposition const& point) {
+    return !is_used_up && changed_.any_near(point, tolerance(), [&](FACE const* face) {
+      return face->bulletin_type() == CREATE_BULLETIN && lies_on(face->geometry()->equation(), place_, tolerance()) &&
+             point_in_face(point, face) != point_outside_face;
+    });
+  };
   for (int i = 0; i < places; ++i) {
     QELposition const point = interpolate((i + 0.5) / places, place_.contacts.left, place_.contacts.right);
-    if (std::ranges::none_of(request_, [&](asked_blend const& other) { return is_taken_by(other, point); }))
+    if (std::ranges::none_of(request_, [&](asked_blend const& other) { return is_taken_by(other, point); }) &&
+        !is_there(point))
       return false;
   }
   return true;
