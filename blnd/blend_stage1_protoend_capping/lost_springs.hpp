@@ -8,6 +8,7 @@
 
 namespace qel {
 
+class EDGE;
 class FACE;
 class support_entity;
 
@@ -29,5 +30,9 @@ bool rests_on_face(lost_spring const& lost);
 // Whether the plane caps at the two ends of the blend meet before they get to the lost spring. It then ends where they
 // do, just as they cut off the ends of that spring where the blend is smaller.
 bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const& made, bool convex);
+
+// Whether a plane cap comes from elsewhere than the ends of the edge: from the floor, say, of a notch in the wall's
+// end.
+bool is_cut_off_by_a_notch(std::vector<FACE*> const& made, EDGE const* edge);
 
 }  // namespace qel

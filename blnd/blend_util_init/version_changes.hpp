@@ -108,6 +108,10 @@ inline bool blends_are_held_over_holes() { return version_at_least(17, 0, 0); }
 // go on round it. Before, they were refused, or one of them ran on.
 inline bool blends_go_round_corner_features() { return version_at_least(17, 0, 0); }
 
+// Where a notch has taken away the upright edge in which a wall ends, above the end of its foot, the blend of the foot
+// ends as if that was still there. Before, it was refused, or cut off all along.
+inline bool blends_end_below_notches() { return version_at_least(17, 0, 0); }
+
 // How far a blend reaches round a closed edge, such as the foot of an arm on a shaft, is asked at its quarters, too.
 // Before, only at opposite places, which may be alike.
 inline bool reach_is_asked_at_quarters() { return version_at_least(17, 0, 0); }

@@ -26,6 +26,7 @@
 #include "blnd/blend_api/src/floor_ends.hpp"
 #include "blnd/blend_api/src/near_end_walls.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
+#include "blnd/blend_api/src/notched_ends.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/odd_edges.hpp"
 #include "blnd/blend_api/src/opposed_corners.hpp"
@@ -1018,6 +1019,17 @@ class marked_blends {
   bool come_to_corner_features() const { return lie_round_corner_features(/*passed=*/false); }
   run_record run_over_corner_features() { return run_round_corner_features(/*passed=*/false); }
 
+  bool end_at_notched_walls() const {
+    return may_reshape_ && blends_end_below_notches() && all_are(concave_edge_class) && end_below_notches(entities_) &&
+           is_solid_body(body_);
+  }
+  // Or the side of the notch, carried on, would lead the blend out past the end of the wall.
+  bool were_parted_below_a_notch() const { return is_in_parts_ && end_at_notched_walls(); }
+  run_record run_below_notched_ends() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_below_notched_ends(body_, entities_, fix_part); });
+  }
+
   // Mostly the blends run out on a slot that they cover in part.
   bool come_over_slots() const {
     return holes_stay_open_below_blends() && cover_holes(covered_mouths::partly) && cover_slots_partly(entities_);
@@ -1417,6 +1429,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
      at_any_cost},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
     {"with chamfers in tight ridges", &marked_blends::have_tight_ridges, &marked_blends::run_past_ridges},
+    {"below notched ends of walls, in one piece", &marked_blends::were_parted_below_a_notch,
+     &marked_blends::run_below_notched_ends},
     {"past holes, in one piece", &marked_blends::are_parted_by_holes, &marked_blends::run_past_recesses},
     {"straight on, in one piece", &marked_blends::were_parted_by_an_edge, &marked_blends::run_straight_on_in_one_piece},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
@@ -1452,6 +1466,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past notches", &marked_blends::may_rest_on_notched_edge, &marked_blends::run_past_notches},
     {"over holes", &marked_blends::come_over_holes, &marked_blends::run_over_holes},
     {"past features on corners", &marked_blends::come_to_corner_features, &marked_blends::run_over_corner_features},
+    {"below notched ends of walls", &marked_blends::end_at_notched_walls, &marked_blends::run_below_notched_ends},
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},

@@ -397,14 +397,17 @@ bool has_spring_on(std::vector<FACE*> const& made, support_entity const* support
 }
 
 // Where a blend rolls on over several faces, the latest supports may be those of a part that is yet to join the sheet.
-bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
+bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet, bool caps_meet) {
   std::vector<FACE*> const made = ATTRIB_EXPBLEND::faces_made_for(blend, sheet);
   support_entity_stack const* latest = blend->support_stack();
   while (latest && !has_spring_on(made, latest->supports()) && !has_spring_on(made, latest->supports()->next()))
     latest = latest->next();
   if (!latest) return false;
   std::optional<lost_spring> const lost = find_lost_spring(made, latest->supports());
-  return lost && rests_on_face(*lost) && !is_cut_off_from_both_ends(*lost, made, blend->convex());
+  if (!lost || !rests_on_face(*lost)) return false;
+  EDGE const* const edge = blend->convex() || !blends_end_below_notches() ? nullptr : blend->blended_edge();
+  if (edge && is_cut_off_by_a_notch(made, edge)) return true;
+  return !caps_meet && !is_cut_off_from_both_ends(*lost, made, blend->convex());
 }
 
 // Whether a cross edge of the blend's faces is still without the next blend of the chain.
@@ -469,7 +472,7 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
     require(properly_bounded(capped_face), capped_face->loop()->start()->start()->position());
   if (COEDGE const* const cut_off = passes > 0 ? find_cut_off_spring(blend, sheet) : nullptr)
     require(false, coedge_mid_pos(cut_off));
-  if (passes > 0 && !caps_meet && is_cut_in_two(blend, sheet)) bl_sys_error(BL_CAP_COMPLEX, blend->owner());
+  if (passes > 0 && is_cut_in_two(blend, sheet, caps_meet)) bl_sys_error(BL_CAP_COMPLEX, blend->owner());
   return capped_face;
 }
 

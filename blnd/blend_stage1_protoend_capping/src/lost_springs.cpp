@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <utility>
 
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
@@ -125,6 +126,12 @@ bool leave_no_place(curve const& spring, QELposition const& meeting, std::array<
   return (slope[0] * height[1] - slope[1] * height[0]) / (slope[0] - slope[1]) > QELresabs;
 }
 
+FACE const* plane_cap_along(COEDGE const* coedge) {
+  FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
+  FACE const* const cap = beyond ? cap_face_of(beyond) : nullptr;
+  return cap && is_PLANE(cap->geometry()) ? cap : nullptr;
+}
+
 }  // namespace
 
 std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, support_entity* supports) {
@@ -141,18 +148,24 @@ std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, supp
 
 bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const& made, bool convex) {
   curve const* const spring = lost.support->point_curve->cur();
-  auto const cap_along = [](COEDGE const* coedge) {
-    FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
-    FACE const* const cap = beyond ? cap_face_of(beyond) : nullptr;
-    return cap && is_PLANE(cap->geometry()) ? cap : nullptr;
-  };
   // The two may meet on the next blend of the chain.
   return std::ranges::any_of(with_neighbours(made), [&](FACE const* face) {
     return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
-      FACE const* const first = cap_along(coedge);
-      FACE const* const second = cap_along(coedge->next());
+      FACE const* const first = plane_cap_along(coedge);
+      FACE const* const second = plane_cap_along(coedge->next());
       if (!first || !second || first == second) return false;
       return leave_no_place(*spring, coedge->end()->position(), {first, second}, convex);
+    });
+  });
+}
+
+bool is_cut_off_by_a_notch(std::vector<FACE*> const& made, EDGE const* edge) {
+  std::vector<FACE*> ends = faces_around(edge->start());
+  std::ranges::copy(faces_around(edge->end()), std::back_inserter(ends));
+  return std::ranges::any_of(made, [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+      FACE const* const cap = plane_cap_along(coedge);
+      return cap && std::ranges::count(ends, cap) == 0;
     });
   });
 }
