@@ -15,8 +15,9 @@ class EDGE;
 class ENTITY_LIST;
 
 // The sheet and the graph are used up, and `attributes` is emptied. False when it was stopped at a debug prompt. Raises
-// BL_EMPTY_INT_GRAPH before changing anything.
-bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes);
+// BL_EMPTY_INT_GRAPH before changing anything. Faces that go are no features if they lie beside the `blended` edges.
+bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes,
+                       opt_ref<ENTITY_LIST const> blended = NULL_REF);
 
 // While it lives, a fillet is refused if it would fill a hole that leads through the body.
 class tunnels_kept {

@@ -150,6 +150,17 @@ std::optional<QELunit_vector> way_behind(std::vector<COEDGE*> const& rims) {
   return ways.front();
 }
 
+// Whether both are circles round one axis. The ball comes to the rim all round at once then, and rests on it.
+bool go_round_together(EDGE const* edge, std::vector<COEDGE*> const& rims) {
+  auto const circle_of = [](EDGE const* each) {
+    curve const* const path = each->geometry() ? &each->geometry()->equation() : nullptr;
+    return path && is_ellipse(path) && as<ellipse>(*path).circular() ? &as<ellipse>(*path) : nullptr;
+  };
+  ellipse const *const own = circle_of(edge), *const rim = circle_of(rims.front()->edge());
+  return own && rim && rims.size() == 1 && edge->start() == edge->end() && biparallel(own->normal, rim->normal) &&
+         cross(rim->centre - own->centre, own->normal).len() < QELresabs;
+}
+
 // Whether a countersunk hole lies in part under the blend of the edge. A cap would go on up its slope, through the
 // blend.
 bool reaches_a_sunk_hole(EDGE* edge) {
@@ -164,7 +175,7 @@ bool reaches_a_sunk_hole(EDGE* edge) {
     return is_PLANE(land->geometry()) && std::ranges::any_of(loops_of(land), [&](LOOP const* loop) {
              if (!is_hole_loop(loop)) return false;
              std::vector<COEDGE*> const rims = ring_of(loop->start());
-             return std::ranges::all_of(rims, is_slope) && !way_behind(rims) &&
+             return std::ranges::all_of(rims, is_slope) && !go_round_together(edge, rims) && !way_behind(rims) &&
                     std::ranges::any_of(rims,
                                         [&](COEDGE const* rim) { return comes_under(rim->edge(), {edge}, reach); });
            });

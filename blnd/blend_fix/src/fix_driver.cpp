@@ -138,7 +138,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
   ENTITY_LIST blend_faces(faces_of(sheet));
 
   enter_stage(stage, 3);
-  blend_stage_three(wire, sheet, blank, made.attributes);
+  blend_stage_three(wire, sheet, blank, made.attributes, ents);
   bool const tolerance_changed = std::abs(QELresabs - resolution.saved()) > QELresnor;
   QELresabs = resolution.saved();
 

@@ -26,6 +26,7 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/loop_kinds.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
 
@@ -176,9 +177,19 @@ ENTITY_LIST supports_of(opt_ref<ENTITY_LIST> attributes) {
   return supports;
 }
 
+// A hole that opens in such a face would be covered with it.
+bool is_plain_side(FACE const* face, opt_ref<ENTITY_LIST const> blended) {
+  return blended && holes_stay_open_below_blends() && std::ranges::none_of(loops_of(face), is_hole_loop) &&
+         std::ranges::any_of(*blended, [&](ENTITY const* entity) {
+           EDGE const* const edge = entity_cast<EDGE>(entity);
+           return edge && std::ranges::count(faces_of(edge), face) > 0;
+         });
+}
+
 }  // namespace
 
-bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes) {
+bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes,
+                       opt_ref<ENTITY_LIST const> blended) {
   QEL_TRACE(blend3_module_header, 10, "blend_stage_three: \n");
   if (!graph || !graph->wire() || !graph->wire()->coedge()) sys_error(BL_EMPTY_INT_GRAPH);
   // Tidying the sheet loses the attributes.
@@ -204,22 +215,25 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
 
   ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
   QEL_TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
-  bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION,
-                   [&](swallowed_faces const& going) {
-                     reject_part_beyond_caps(blank, going, cap_faces);
-                     if (!is_convex && holes_stay_open_below_blends()) reject_bridged_tunnel(blank, going);
-                     // A blend may touch its support in a single point, and use it up.
-                     if (std::ranges::all_of(going.swallowed, [&](ENTITY* face) { return supports.contains(face); }))
-                       return;
-                     // What lies between two given entities is meant to go, however large.
-                     if (!spans_entities) {
-                       reject_severed_part(blank, going);
-                       reject_part_beyond_far_edges(blank, going, supports);
-                     }
-                     if (is_convex) places_gone = places_on(going);
-                     if (!is_convex && tunnels_kept::in_force) reject_covered_tunnel(going);
-                     sys_warning(BL_FEATURE_REMOVED);
-                   });
+  bool_stage_three(
+      sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION, [&](swallowed_faces const& going) {
+        reject_part_beyond_caps(blank, going, cap_faces);
+        if (!is_convex && holes_stay_open_below_blends()) reject_bridged_tunnel(blank, going);
+        // A blend may touch its support in a single point, and use it up. A wide fillet may have passed
+        // the faces of its own edge, and rest on what lies beyond them.
+        if (std::ranges::all_of(going.swallowed, [&](ENTITY* face) {
+              return supports.contains(face) || (!is_convex && is_plain_side(static_cast<FACE*>(face), blended));
+            }))
+          return;
+        // What lies between two given entities is meant to go, however large.
+        if (!spans_entities) {
+          reject_severed_part(blank, going);
+          reject_part_beyond_far_edges(blank, going, supports);
+        }
+        if (is_convex) places_gone = places_on(going);
+        if (!is_convex && tunnels_kept::in_force) reject_covered_tunnel(going);
+        sys_warning(BL_FEATURE_REMOVED);
+      });
   graph->lose();
   if (wants_to_stop("Stop after stage 3 ? ")) return false;
 
