@@ -32,6 +32,7 @@
 #include "blnd/blend_stage1_proto/proto_start.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_proto/spring_imprinting.hpp"
+#include "blnd/blend_stage1_proto/src/long_springs.hpp"
 #include "blnd/blend_stage1_proto/src/meeting_walls.hpp"
 #include "blnd/blend_stage1_proto/src/periodic_faces.hpp"
 #include "blnd/blend_stage1_proto/src/pointy_ends.hpp"
@@ -130,6 +131,7 @@ class proto_segmenter {
 
   void imprint_springs() {
     if (start_.section && end_.section) left_->wanted_stretch = right_->wanted_stretch = stretch_between_sections();
+    if (!start_.section && !end_.section && use_edge_) shorten_long_springs(*left_, *right_, edge_);
     auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(att_);
     if (variable && variable->radius_form() == holdline && surface_.parametric()) {
       blend_side const held = holdline_on_left(surface_) ? left_side : right_side;
