@@ -6,6 +6,7 @@
 #include "kernel/base/counted_scope.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -58,6 +59,9 @@ void carry_rounds_along(ENTITY_LIST chain, ENTITY_LIST& sequence);
 
 // The same for the whole tangent chain of a rounded edge.
 propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence);
+
+// Marks the next edge with the blend of one that ends there.
+void go_on_along(EDGE* next, EDGE const* edge, blend_end end);
 
 int get_ATTRIB_BLEND_TYPE();
 int get_ATTRIB_ROUND_TYPE();

@@ -71,6 +71,10 @@ inline bool sections_close_to_an_end_come_last() { return version_at_least(17, 0
 // lay farther out. Before, it was refused.
 inline bool rounds_may_end_beyond_their_wall() { return version_at_least(17, 0, 0); }
 
+// Two convex blends that meet at an inner corner are made by themselves if they fail together, and what either leaves
+// is united. Before, they were refused, or one ended where the other began.
+inline bool mitres_may_run_over_several_faces() { return version_at_least(17, 0, 0); }
+
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 

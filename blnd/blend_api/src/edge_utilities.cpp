@@ -350,4 +350,11 @@ propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence) {
   return propagation::done;
 }
 
+void go_on_along(EDGE* next, EDGE const* edge, blend_end end) {
+  ATTRIB_FFBLEND* const onwards = find_ffblend_attrib(edge)->copy();
+  bool const starts_here = next->start() == (end == at_start ? edge->start() : edge->end());
+  if (starts_here == (end == at_start)) onwards->reverse();
+  onwards->move(next);
+}
+
 }  // namespace qel

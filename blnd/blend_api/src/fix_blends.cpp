@@ -24,6 +24,7 @@
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/floor_ends.hpp"
+#include "blnd/blend_api/src/inner_mitres.hpp"
 #include "blnd/blend_api/src/near_end_walls.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_ends.hpp"
@@ -1268,6 +1269,15 @@ class marked_blends {
     return attempt([&] { blend_past_tips_of_lands(body_, entities_, fix_part); });
   }
 
+  bool have_inner_mitres() const {
+    return may_reshape_ && mitres_may_run_over_several_faces() && meet_at_inner_corners(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_up_to_inner_corners() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { blend_up_to_inner_corners(body_, entities_, fix_part); });
+  }
+
   bool come_to_no_wall() const {
     return may_reshape_ && blends_may_stop_before_other_faces() && is_solid_body(body_) && pass_next_walls(entities_);
   }
@@ -1447,6 +1457,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"the other convexity first", &marked_blends::may_change_places, &marked_blends::run_other_convexity_first},
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"past the tips of lands", &marked_blends::come_to_tips, &marked_blends::run_past_tips},
+    {"up to inner corners", &marked_blends::have_inner_mitres, &marked_blends::run_up_to_inner_corners},
     {"past near walls at the ends", &marked_blends::end_before_next_face, &marked_blends::run_past_near_end_walls},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},

@@ -184,14 +184,6 @@ EDGE* edge_up_to_moved_corner(EDGE* edge, blend_end end) {
   return next && next != edge && find_ffblend_attrib(edge) && !blended(next) ? next : nullptr;
 }
 
-void go_on_along(EDGE* next, EDGE const* edge, blend_end end, ENTITY_LIST& part) {
-  ATTRIB_FFBLEND* const onwards = find_ffblend_attrib(edge)->copy();
-  bool const starts_here = next->start() == (end == at_start ? edge->start() : edge->end());
-  if (starts_here == (end == at_start)) onwards->reverse();
-  onwards->move(next);
-  part.add(next);
-}
-
 // Convex blends that cut into the ring at the foot of something put new edges into it, along their faces. So do other
 // feet that reach it, but these leave the ball no room there.
 void close_ring(ENTITY* piece, ENTITY_LIST& part) {
@@ -217,7 +209,10 @@ bool keep_ends_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& pa
     for (blend_end const end : {at_start, at_end}) {
       bool const is_moved = each.ends_at_joint[end] || is_drawn_out(whole, each.ends[end]);
       EDGE* const next = is_moved ? edge_up_to_moved_corner(whole, end) : nullptr;
-      if (next && follow_corners) go_on_along(next, whole, end, part);
+      if (next && follow_corners) {
+        go_on_along(next, whole, end);
+        part.add(next);
+      }
       moved = moved || next;
     }
   }

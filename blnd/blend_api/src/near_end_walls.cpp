@@ -123,21 +123,6 @@ std::vector<near_wall> near_walls_of(ENTITY_LIST const& blended) {
   return found;
 }
 
-void move(FACE* wall, QELvector const& way) {
-  plane shape = as<plane>(wall->geometry()->equation());
-  shape.root_point += way;
-  wall->set_geometry(make_surface(shape));
-  ENTITY_LIST faces{wall};
-  for (COEDGE* coedge : coedges_of(wall)) {
-    faces.add(face_across(coedge));
-    intersect_faces_of(coedge->edge());
-  }
-  for (VERTEX const* vertex : vertices_of(wall)) {
-    for (EDGE* edge : edges_around(vertex)) edge->set_param_range(NULL_REF);
-  }
-  settle_boundaries(faces);
-}
-
 BODY* make_box(QELposition const& centre, QELunit_vector const& up, double height, double width, BODY const* body) {
   QELunit_vector const across = any_perpendicular(up), along = normalise(cross(up, across));
   std::vector<QELposition> corners;
@@ -162,12 +147,27 @@ void carry_on_past(near_wall const& wall, BODY* copy, bool convex) {
   for (FACE* face : faces_of(piece)) {
     if (is_PLANE(face->geometry()) && parallel(coedge_mid_norm(face->loop()->start()), wall.ahead) &&
         std::fabs(as<plane>(face->geometry()->equation()).signed_distance(wall.corner)) < QELresabs)
-      move(face, wall.way * wall.ahead);
+      move_wall(face, wall.way * wall.ahead);
   }
   check_outcome(convex ? api_unite(piece, copy) : api_subtract(piece, copy));
 }
 
 }  // namespace
+
+void move_wall(FACE* wall, QELvector const& way) {
+  plane shape = as<plane>(wall->geometry()->equation());
+  shape.root_point += way;
+  wall->set_geometry(make_surface(shape));
+  ENTITY_LIST faces{wall};
+  for (COEDGE* coedge : coedges_of(wall)) {
+    faces.add(face_across(coedge));
+    intersect_faces_of(coedge->edge());
+  }
+  for (VERTEX const* vertex : vertices_of(wall)) {
+    for (EDGE* edge : edges_around(vertex)) edge->set_param_range(NULL_REF);
+  }
+  settle_boundaries(faces);
+}
 
 bool come_to_near_end_walls(ENTITY_LIST const& blended) { return !near_walls_of(blended).empty(); }
 

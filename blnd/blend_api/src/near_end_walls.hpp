@@ -12,6 +12,11 @@ namespace qel {
 
 class BODY;
 class ENTITY_LIST;
+class FACE;
+class QELvector;
+
+// Moves a plane face, and has those around it go on up to that.
+void move_wall(FACE* wall, QELvector const& way);
 
 // All of one convexity.
 bool come_to_near_end_walls(ENTITY_LIST const& blended);

@@ -137,7 +137,18 @@ BODY* make_surroundings_of_chamfer(tight_ridge const& ridge) {
   return tool;
 }
 
-// Chamfers by offsets are as wide as standard ones of this size where the faces stand square to each other.
+}  // namespace
+
+std::optional<double> size_by_offsets(ATTRIB_VAR_BLEND const& chamfer) {
+  if (!chamfer.is_VOR_VAR_CHAMFER()) return std::nullopt;
+  double sizes[2];
+  for (blend_surface_side const side : both_blend_sides) {
+    std::unique_ptr<var_radius> const law = chamfer.make_radius_object(side);
+    if (!law || law->type() == VAR_RAD_FIXED_DISTANCE || !law->is_const(&sizes[side])) return std::nullopt;
+  }
+  return std::fabs(sizes[0] - sizes[1]) < QELresabs ? std::optional(sizes[0]) : std::nullopt;
+}
+
 bool is_as_wide_as_standard(ENTITY const* entity, double size) {
   EDGE const* const edge = entity_cast<EDGE>(entity);
   if (!edge) return true;
@@ -149,18 +160,6 @@ bool is_as_wide_as_standard(ENTITY const* entity, double size) {
            QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
            return perpendicular(sg_get_face_normal(sides[0], point), sg_get_face_normal(sides[1], point), QELresnor);
          });
-}
-
-}  // namespace
-
-std::optional<double> size_by_offsets(ATTRIB_VAR_BLEND const& chamfer) {
-  if (!chamfer.is_VOR_VAR_CHAMFER()) return std::nullopt;
-  double sizes[2];
-  for (blend_surface_side const side : both_blend_sides) {
-    std::unique_ptr<var_radius> const law = chamfer.make_radius_object(side);
-    if (!law || law->type() == VAR_RAD_FIXED_DISTANCE || !law->is_const(&sizes[side])) return std::nullopt;
-  }
-  return std::fabs(sizes[0] - sizes[1]) < QELresabs ? std::optional(sizes[0]) : std::nullopt;
 }
 
 bool has_tight_ridges(ENTITY_LIST const& blended) { return !tight_ridges_in(blended).empty(); }

@@ -16,6 +16,9 @@ class ATTRIB_VAR_BLEND;
 
 // Of a chamfer that is measured by a ball of this radius all along; none of any other.
 std::optional<double> size_by_offsets(ATTRIB_VAR_BLEND const& chamfer);
+// Whether what is marked there is a chamfer by offsets that is as wide as a standard one of this size, as it is where
+// the faces stand square to each other.
+bool is_as_wide_as_standard(ENTITY const* entity, double size);
 
 bool has_tight_ridges(ENTITY_LIST const& blended);
 void chamfer_tight_ridges(BODY* body, ENTITY_LIST const& blended, fix_all const& fix);

@@ -155,8 +155,19 @@ BODY* make_space_before(QELposition const& on_wall, QELunit_vector const& ahead,
 }
 
 BODY* make_core(cone const& wall, BODY const* body) {
-  QELvector const reach = reach_round(body) * wall.base.normal;
-  BODY* const core = make_cylinder(wall.base.centre - reach, wall.base.centre + reach, wall.base.major_axis_length());
+  struct core_end {
+    QELposition centre;
+    double radius;
+  };
+  double const reach = reach_round(body);
+  auto const end_at = [&](double height) -> core_end {
+    double const radius = wall.base.major_axis_length() + height * wall.sine_angle / wall.cosine_angle;
+    return radius > 0.0 ? core_end{wall.base.centre + height * wall.base.normal, radius}
+                        : core_end{wall.get_apex(), 0.0};
+  };
+  core_end const bottom = end_at(-reach), top = end_at(reach);
+  BODY* const core = wall.cylinder() ? make_cylinder(bottom.centre, top.centre, top.radius)
+                                     : make_cone(bottom.centre, top.centre, bottom.radius, top.radius);
   place_like(core, body);
   return core;
 }

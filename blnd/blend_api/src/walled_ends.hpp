@@ -21,7 +21,7 @@ class cone;
 
 // A block that holds all of the body in front of a plane wall.
 BODY* make_space_before(QELposition const& on_wall, QELunit_vector const& ahead, BODY const* body);
-// All that lies behind the wall of a cylinder.
+// All that lies behind the wall of a cylinder or cone.
 BODY* make_core(cone const& wall, BODY const* body);
 
 // Whether the wall at the end of a convex edge, which meets a face beside that in the wing, does not end there but goes
