@@ -157,17 +157,33 @@ class fillet_search {
   std::optional<double> place_before(COEDGE const* coedge, blend_side side) const {
     EDGE* const edge = coedge->edge();
     FACE const* const beyond = face_across(coedge);
-    if (edge == edge_ || !beyond || !edge->geometry() || !bl_edge_mid_smooth(edge)) return std::nullopt;
-    if (!lies_before(beyond, edge->mid_pos(), largest_) || (only_new_ && is_across_end(beyond))) return std::nullopt;
+    if (edge == edge_ || !beyond || !edge->geometry()) return std::nullopt;
+    bool const smooth = bl_edge_mid_smooth(edge);
+    if (smooth ? !lies_before(beyond, edge->mid_pos(), largest_) : !may_be_chamfered_foot(edge)) return std::nullopt;
+    if ((only_new_ || !smooth) && is_across_end(beyond)) return std::nullopt;
     for (double const share : {0.5, 0.1, 0.9, 0.0, 1.0}) {
       QELposition const place = edge_param_pos(edge, edge->param_range().interpolate(share));
       double const t = path_.foot_param(place, range_.mid_pt());
       if (!is_ring() && !(range_ >> t)) continue;
       QELposition const root = path_.eval_position(t);
       std::optional<QELposition> const contact = contact_at(t, side);
-      if (contact && distance(root, place) < distance(root, *contact) - QELresabs) return t;
+      if (!contact || distance(root, place) > distance(root, *contact) - QELresabs) continue;
+      if (smooth || passes_inside(beyond, *contact, side)) return t;
     }
     return std::nullopt;
+  }
+
+  bool may_be_chamfered_foot(EDGE const* edge) const {
+    return !only_new_ && is_ATTRIB_CONST_ROUND(find_ffblend_attrib(edge_)) &&
+           blend_edge_convexity(edge) == concave_edge_class;
+  }
+
+  // Whether the ball, where it would touch its own face, does not come to the next one, however far that is carried on.
+  bool passes_inside(FACE const* next, QELposition const& contact, blend_side side) const {
+    double const radius = *size_of(find_ffblend_attrib(edge_));
+    QELposition const centre = contact - radius * sg_get_face_normal(face_on(side), contact);
+    surface_foot const foot = next->geometry()->equation().find_foot(centre, NULL_REF, {.params = false});
+    return distance(centre, foot.point) > radius + QELresabs;
   }
 
   point_face_containment containment(double t, blend_side side) const {

@@ -7,6 +7,9 @@
 // body. A ball that is smaller than the fillet may also roll on over that.
 //
 // A fillet that is as high as its wall, or higher, has divided the edge already.
+//
+// A chamfer at the foot ends a round that cuts it, as any face does. A wider ball passes it inside, however far it is
+// carried on, and rests on the border between it and the wall. So that is like a fillet.
 #pragma once
 
 #include <functional>
