@@ -419,6 +419,41 @@ class sized_request {
     });
   }
 
+  // The chamfer at a foot that the round comes to, carried on, ends it for as long as the ball touches that. From there
+  // on, the ball passes it inside, and rests on its border.
+  bool passes_a_foot(sized_trial const& smaller, sized_trial const& larger) const {
+    constexpr int places = 64;
+    constexpr double margin = 1e-3;
+    return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
+      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+        return std::ranges::any_of(coedges_of(side->face()), [&](COEDGE const* foot) {
+          if (foot == side || !foot->partner() || !is_sharp(foot->edge()) || bl_edge_mid_cvx(foot->edge()))
+            return false;
+          QELposition const at = edge_mid_pos(foot->edge());
+          double nearest = 0;
+          for (int place = 1; place < places; ++place) {
+            double const share = static_cast<double>(place) / places;
+            if (distance(point_on(edge, share), at) < distance(point_on(edge, nearest), at)) nearest = share;
+          }
+          // How far the ball is from the face beyond the foot, if it comes past that.
+          auto const gap_at = [&](double size) -> std::optional<double> {
+            std::optional<blend_section> const section = section_at({edge, false, {size, size}}, nearest);
+            if (!section) return std::nullopt;
+            QELposition const& contact = section->feet[side->sense() == FORWARD ? 0 : 1];
+            if (distance(section->on_edge, contact) < distance(section->on_edge, at)) return std::nullopt;
+            QELposition touched;
+            QELunit_vector normal;
+            foot->partner()->face()->geometry()->equation().point_perp(section->centre, touched, normal);
+            return distance(section->centre, touched) - size;
+          };
+          std::optional<double> const before = gap_at(smaller.size * (1 - margin));
+          std::optional<double> const after = gap_at(larger.size * (1 + margin));
+          return before && after && *before < 0 && *after > 0;
+        });
+      });
+    });
+  }
+
   // Where the standard interface finds no surface for a chamfer, the extended one makes it, and measures it otherwise.
   bool changes_its_measure(sized_trial const& smaller, sized_trial const& larger) const {
     if (!wanted_.chamfer || !api_tvk_chamfer_edges_callback) return false;
@@ -536,9 +571,10 @@ constexpr char used_up[] = "jump where a blend uses up the face of the next";
 constexpr char left_face[] = "jump where a ball comes to touch a face nowhere";
 constexpr char wedged[] = "jump where a ball no longer fits beyond an older blend";
 constexpr char missed[] = "jump where a blend comes to miss the cylinder at its end";
+constexpr char passed[] = "jump where a ball comes to pass the chamfer at a foot";
 constexpr char remeasured[] = "jump where the extended interface steps in";
 constexpr char steep[] = "jump where the volume changes ever more steeply";
-constexpr std::string_view due_causes[] = {steep, used_up, left_face, wedged, missed, remeasured};
+constexpr std::string_view due_causes[] = {steep, used_up, left_face, wedged, missed, passed, remeasured};
 
 void write_breaks(size_curve const& curve, sized_request const& request, std::FILE* log) {
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
@@ -551,6 +587,7 @@ void write_breaks(size_curve const& curve, sized_request const& request, std::FI
                               : request.leaves_a_face(each.smaller, each.larger)       ? left_face
                               : request.leaves_a_blend(each.smaller, each.larger)      ? wedged
                               : request.misses_its_end(each.smaller, each.larger)      ? missed
+                              : request.passes_a_foot(each.smaller, each.larger)       ? passed
                               : request.changes_its_measure(each.smaller, each.larger) ? remeasured
                                                                                        : "jump";
     std::fprintf(log, "%c%s %s %.3g\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
