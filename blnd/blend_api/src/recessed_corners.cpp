@@ -377,6 +377,14 @@ std::vector<QELposition> places_beyond(recess const& found) {
   return places;
 }
 
+std::vector<QELposition> corners_of(recess const& found) {
+  std::vector<QELposition> corners;
+  for (COEDGE const* side : found.sides) {
+    for (VERTEX const* end : {side->start(), side->end()}) corners.push_back(end->position());
+  }
+  return corners;
+}
+
 // Whether any lies outside of a body that is to be cut, or inside of one that is to be filled.
 bool any_is_left_out(std::vector<QELposition> const& places, BODY const* whole, bool convex) {
   if (places.empty()) return false;
@@ -414,8 +422,12 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
     auto const found = recess_at(edge, end, asked, widths);
     if (found) std::ranges::copy(places_beyond(*found), std::back_inserter(beyond));
     outcome const result = bulletin_block([&] {
-      if (found && is_nearly_flat(extend_walls_past(*found), blend_edge_convexity(edge)))
+      if (!found) return;
+      std::vector<QELposition> const corners = corners_of(*found);
+      if (is_nearly_flat(extend_walls_past(*found), blend_edge_convexity(edge)))
         end_square(*find_ffblend_attrib(edge), end);
+      // A wall that bends by little may lead into a corner of the body, and not into a recess.
+      if (any_is_left_out(corners, whole, convex)) bl_sys_error(BL_UNFIN_SHEET, edge);
     });
     if (!result.ok()) extended = result;
   }
