@@ -1316,6 +1316,18 @@ class marked_blends {
     });
   }
 
+  bool come_to_dents() const {
+    // A part of a request would not know that the next edges are to be blended, too.
+    return request_under_way::is_outermost() && blends_may_stop_before_other_faces() && qel::come_to_dents(entities_);
+  }
+  run_record run_up_to_dents() {
+    squared_ends const stopped;
+    return attempt([&] {
+      end_at_dents(entities_);
+      fix_to_the_ends(body_, entities_, may_reshape_);
+    });
+  }
+
   // The next ways would take each joint of the walls for a corner.
   bool outgrow_almost_tangent_walls() const {
     return walls_can_be_made_tangent() && qel::outgrow_almost_tangent_walls(entities_);
@@ -1504,6 +1516,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round angular corners", &marked_blends::outgrow_angular_corners, &marked_blends::run_round_angular_corners},
     {"on tangent walls", &marked_blends::lie_on_almost_tangent_walls, &marked_blends::run_on_tangent_walls},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
+    {"up to dents", &marked_blends::come_to_dents, &marked_blends::run_up_to_dents},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };
 

@@ -161,6 +161,31 @@ bool ends_square(ATTRIB_FFBLEND const& blend, blend_end end) {
           bends_slightly_inwards(blend, end, /*older_ends_may_serve=*/false));
 }
 
+// Whether the next wall bends away, but ends before the blend has run out on it, and the one beyond comes back out.
+bool comes_to_a_dent(ATTRIB_FFBLEND const& blend, blend_end end) {
+  constexpr double least_likeness = 0.7;  // Past a sharper corner there is another wall.
+  EDGE* const edge = blend.blended_edge();
+  edge_convexity_class const kind = blend_edge_convexity(edge);
+  if (!is_linear_edge(edge) || !is_free_end(blend, end)) return false;
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    COEDGE const* const own = side_coedge(edge, side);
+    if (!own || !is_PLANE(own->face()->geometry())) return false;
+    bool const ahead = (end == at_start) == (side == right_side);
+    auto const next = [&](COEDGE const* c) { return ahead ? c->next() : c->previous(); };
+    auto const is_alike = [&](COEDGE const* c) {
+      return is_linear_edge(c->edge()) && !find_ffblend_attrib(c->edge()) && blend_edge_convexity(c->edge()) == kind;
+    };
+    auto const turn = [&](COEDGE const* from, COEDGE const* to) {
+      double const left = triple_product(coedge_mid_dir(from), coedge_mid_dir(to), coedge_mid_norm(own));
+      return ahead ? left : -left;
+    };
+    COEDGE const *const beside = next(own), *const beyond = next(beside);
+    double const away = is_alike(beside) && is_alike(beyond) ? turn(own, beside) : 0.0;
+    return away > 0.0 && turn(beside, beyond) < -away && away * beside->edge()->length() < reach_of_blend(edge) &&
+           dot(coedge_mid_dir(own), coedge_mid_dir(beyond)) > least_likeness;
+  });
+}
+
 }  // namespace
 
 void end_square(ATTRIB_FFBLEND& blend, blend_end end) { set_stop_angle(blend, end, square); }
@@ -202,5 +227,9 @@ bool come_to_slight_bends(ENTITY_LIST const& blended) {
 void end_at_slight_bends(ENTITY_LIST const& blended) {
   set_stop_angles(ends_with(blended, comes_to_a_slight_bend_inwards), square);
 }
+
+bool come_to_dents(ENTITY_LIST const& blended) { return !ends_with(blended, comes_to_a_dent).empty(); }
+
+void end_at_dents(ENTITY_LIST const& blended) { set_stop_angles(ends_with(blended, comes_to_a_dent), square); }
 
 }  // namespace qel

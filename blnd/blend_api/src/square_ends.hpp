@@ -32,6 +32,10 @@ void end_square_between_opposite_blends(ENTITY_LIST const& blended);
 bool come_to_slight_bends(ENTITY_LIST const& blended);
 void end_at_slight_bends(ENTITY_LIST const& blended);
 
+// The same for straight edges beyond which the wall bends away, but comes back out before the blend has run out there.
+bool come_to_dents(ENTITY_LIST const& blended);
+void end_at_dents(ENTITY_LIST const& blended);
+
 // Whether the line of an edge goes on as the foot of something.
 bool come_to_feet(ENTITY_LIST const& blended);
 
