@@ -12,6 +12,7 @@
 namespace qel {
 
 class FACE;
+class transition_evaluator;
 
 class blend_int_face : public blend_int {
  public:
@@ -71,6 +72,9 @@ class blend_int_face : public blend_int {
   };
 
   continuation find_continuation(contact_side side, double tol, double dist, opt_ref<QELposition const> ref);
+  // At a vertex, where the spring may pass the face across the edge by.
+  continuation face_ahead_or(continuation const& across, transition_evaluator const& evaluator) const;
+  QELunit_vector heading_off_support() const;
 
   face_face_int ffi_;
   clone_ptr<continuation const> continuation_;

@@ -50,6 +50,10 @@ inline bool walls_may_be_made_tangent() { return version_at_least(17, 0, 0); }
 // if it is not tangent to the walls. Before, they were refused, or the arc had none.
 inline bool blends_may_outgrow_angular_corners() { return version_at_least(17, 0, 0); }
 
+// A spring that leaves its face at a vertex goes on into the face to which it heads. Before, always into one next to
+// it.
+inline bool springs_head_into_faces_at_vertices() { return version_at_least(17, 0, 0); }
+
 // A chamfer goes on up to the wall where the land beside its last arc has run out into a point. Before, it was refused.
 inline bool chamfers_pass_the_tip_of_their_land() { return version_at_least(17, 0, 0); }
 

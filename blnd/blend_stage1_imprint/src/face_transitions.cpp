@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
@@ -12,6 +13,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -83,6 +85,10 @@ double transition_tolerance(EDGE* edge, double t) {
   return lenient ? res_near_tangent.value() : no_tolerance;
 }
 
+bool has_blended_edge(FACE const* face) {
+  return std::ranges::any_of(edges_of(face), [](EDGE const* edge) { return find_ffblend_attrib(edge) != nullptr; });
+}
+
 }  // namespace
 
 transition_evaluator::transition_evaluator(blend_int_face const* contact, contact_side side, double tol, double dist,
@@ -143,12 +149,12 @@ blend_int_face::continuation blend_int_face::find_continuation(contact_side side
   bl_sided_par_pos uv;
   if (bl_new_technology.on() || !support()->point_curve->cur() || !at_vertex(this)) {
     if (evaluator.smooth(coedge->partner(), t, uv)) found = {true, coedge->partner()->face(), uv, tol};
-    return found;
+    bool const may_pass_by = found.smooth && at_vertex(this) && support()->point_curve->cur();
+    return may_pass_by && springs_head_into_faces_at_vertices() ? face_ahead_or(found, evaluator) : found;
   }
 
   // Of the smooth faces round the vertex, the one into which the spring heads; failing that, the next one round.
-  QELunit_vector const tangent = support()->point_curve->eval_tangent(param());
-  QELunit_vector const heading = before() == bl_cont_out ? -tangent : tangent;
+  QELunit_vector const heading = heading_off_support();
   std::vector<COEDGE*> passed{ffi_.leaving};
   while (passed.back()->partner()) {
     COEDGE const* previous = passed.back();
@@ -161,6 +167,28 @@ blend_int_face::continuation blend_int_face::find_continuation(contact_side side
     if (entered) break;
   }
   return found;
+}
+
+QELunit_vector blend_int_face::heading_off_support() const {
+  QELunit_vector const tangent = support()->point_curve->eval_tangent(param());
+  return before() == bl_cont_out ? -tangent : tangent;
+}
+
+blend_int_face::continuation blend_int_face::face_ahead_or(continuation const& across,
+                                                           transition_evaluator const& evaluator) const {
+  QELunit_vector const heading = heading_off_support();
+  continuation ahead = across;
+  for (COEDGE* leaving : fan_from(ffi_.leaving).coedges) {
+    bl_sided_par_pos uv;
+    if (!evaluator.smooth(leaving, edge_param_at_start(leaving), uv)) continue;
+    QELvector const arriving = -coedge_end_dir(leaving->previous());
+    if (!in_sector(heading, coedge_start_dir(leaving), arriving, *evaluator.normal())) continue;
+    if (leaving->face() == across.face) return across;
+    // A spring that runs on along an edge heads into two. The blend of the next edge rests on the one beside that.
+    if (ahead.face == across.face || has_blended_edge(leaving->face()))
+      ahead = {true, leaving->face(), uv, across.tolerance};
+  }
+  return ahead;
 }
 
 std::vector<bl_ent_list> blend_int_face::get_transitions(contact_side side, blend_int*, bool convex,
