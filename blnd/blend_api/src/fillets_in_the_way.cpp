@@ -43,21 +43,24 @@ std::optional<double> size_of(ATTRIB_FFBLEND const* blend) {
   return chamfer->left_range();
 }
 
-bool is_free_convex_edge(EDGE const* edge) {
+bool is_free_edge(EDGE const* edge, bool convex) {
   ATTRIB_FFBLEND const* const blend = edge ? find_ffblend_attrib(edge) : nullptr;
-  if (!size_of(blend) || !edge->geometry() || blend_edge_convexity(edge) != convex_edge_class) return false;
+  if (!size_of(blend) || !edge->geometry()) return false;
+  if (blend_edge_convexity(edge) != (convex ? convex_edge_class : concave_edge_class)) return false;
   return stop_angle_at(*blend, at_start) <= 0.0 && stop_angle_at(*blend, at_end) <= 0.0;
 }
 
-// A convex edge with such a blend that nothing stops, or the pieces of one. None otherwise.
-std::vector<EDGE*> lone_convex_edge(ENTITY_LIST const& blended) {
+bool is_free_convex_edge(EDGE const* edge) { return is_free_edge(edge, /*convex=*/true); }
+
+// An edge with such a blend that nothing stops, or the pieces of one. None otherwise.
+std::vector<EDGE*> lone_edge(ENTITY_LIST const& blended, bool convex) {
   EDGE* const first = entity_cast<EDGE>(blended.first());
-  if (!first || !is_free_convex_edge(first)) return {};
+  if (!first || !is_free_edge(first, convex)) return {};
   curve const& path = first->geometry()->equation();
   auto const is_piece = [&](ENTITY const* entity) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     if (edge == first) return true;
-    if (!edge || !is_free_convex_edge(edge)) return false;
+    if (!edge || !is_free_edge(edge, convex)) return false;
     if (find_ffblend_attrib(edge)->identity() != find_ffblend_attrib(first)->identity()) return false;
     if (std::fabs(*size_of(find_ffblend_attrib(edge)) - *size_of(find_ffblend_attrib(first))) >= QELresabs)
       return false;
@@ -68,10 +71,11 @@ std::vector<EDGE*> lone_convex_edge(ENTITY_LIST const& blended) {
   return std::ranges::all_of(blended, is_piece) ? blended.array<EDGE>() : std::vector<EDGE*>{};
 }
 
-// Whether the face is hollow there, and bends more tightly than a ball of that radius.
-bool is_fillet(FACE const* face, QELposition const& at, double radius) {
+// Whether the face is hollow there, or bulges if it lies beside a concave edge, and bends more tightly than a ball of
+// that radius.
+bool is_fillet(FACE const* face, QELposition const& at, double radius, bool convex) {
   surface_foot const foot = face->geometry()->equation().find_foot(at, NULL_REF, {.curvatures = true});
-  double const outwards = face->sense() == FORWARD ? 1.0 : -1.0;
+  double const outwards = (face->sense() == FORWARD) == convex ? 1.0 : -1.0;
   return std::ranges::any_of(foot.curvatures.curvature,
                              [&](double bend) { return outwards * bend * radius < -(1.0 + QELresnor); });
 }
@@ -89,6 +93,7 @@ class fillet_search {
  public:
   fillet_search(EDGE const* edge, fillet_sizes sizes, bool only_new = false)
       : edge_(edge),
+        convex_(blend_edge_convexity(edge) == convex_edge_class),
         only_new_(only_new),
         may_roll_on_(sizes == fillet_sizes::any),
         largest_(sizes == fillet_sizes::any ? 1.0 / QELresnor : *size_of(find_ffblend_attrib(edge))),
@@ -137,7 +142,8 @@ class fillet_search {
  private:
   bool is_ring() const { return edge_->start() == edge_->end(); }
   bool lies_before(FACE const* face, QELposition const& at, double largest) const {
-    return only_new_ ? is_new_fillet(face, at, *size_of(find_ffblend_attrib(edge_))) : is_fillet(face, at, largest);
+    return only_new_ ? is_new_fillet(face, at, *size_of(find_ffblend_attrib(edge_)))
+                     : is_fillet(face, at, largest, convex_);
   }
   // An edge that runs into a fillet ends there, whichever is made first.
   bool is_across_end(FACE const* fillet) const {
@@ -175,13 +181,13 @@ class fillet_search {
 
   bool may_be_chamfered_foot(EDGE const* edge) const {
     return !only_new_ && is_ATTRIB_CONST_ROUND(find_ffblend_attrib(edge_)) &&
-           blend_edge_convexity(edge) == concave_edge_class;
+           blend_edge_convexity(edge) == (convex_ ? concave_edge_class : convex_edge_class);
   }
 
   // Whether the ball, where it would touch its own face, does not come to the next one, however far that is carried on.
   bool passes_inside(FACE const* next, QELposition const& contact, blend_side side) const {
     double const radius = *size_of(find_ffblend_attrib(edge_));
-    QELposition const centre = contact - radius * sg_get_face_normal(face_on(side), contact);
+    QELposition const centre = contact - (convex_ ? radius : -radius) * sg_get_face_normal(face_on(side), contact);
     surface_foot const foot = next->geometry()->equation().find_foot(centre, NULL_REF, {.params = false});
     return distance(centre, foot.point) > radius + QELresabs;
   }
@@ -256,11 +262,12 @@ class fillet_search {
     std::optional<QELposition> const contact = contact_at(t, side);
     return contact && std::ranges::any_of(boundary_at(*contact, side), [&](COEDGE const* coedge) {
              FACE const* const beyond = face_across(coedge);
-             return bl_edge_mid_smooth(coedge->edge()) && !(beyond && is_fillet(beyond, *contact, largest_));
+             return bl_edge_mid_smooth(coedge->edge()) && !(beyond && is_fillet(beyond, *contact, largest_, convex_));
            });
   }
 
   EDGE const* edge_;
+  bool convex_;
   bool only_new_;
   bool may_roll_on_;  // The ball may also be able to leave its face over a smooth edge, as at an upright fillet.
   double largest_;    // The radius of a fillet is less.
@@ -294,7 +301,8 @@ struct stretches_of_edge {
 
 // The parts of a lone edge before fillets. There are none if they cover all of it.
 std::vector<stretches_of_edge> stretches_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes) {
-  std::vector<EDGE*> const pieces = lone_convex_edge(blended);
+  std::vector<EDGE*> pieces = lone_edge(blended, /*convex=*/true);
+  if (pieces.empty() && sizes == fillet_sizes::any) pieces = lone_edge(blended, /*convex=*/false);
   if (pieces.empty()) return {};
   // A chamfer would cut in under any of them.
   if (!find<ATTRIB_CONST_ROUND>(pieces.front())) sizes = fillet_sizes::any;
@@ -342,8 +350,9 @@ bool can_stop_at(std::vector<double> const& joints, EDGE const* edge) {
 void blend_between(std::vector<double> const& joints, BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
   std::unique_ptr<curve> const path = static_cast<EDGE*>(blended.first())->geometry()->equation().make_copy();
   QELunit_vector const along = path->eval_direction(joints.front());
+  bool const convex = is_free_convex_edge(static_cast<EDGE*>(blended.first()));
   std::size_t part = 0;
-  fix_crossing_blends(body, blended, /*convex=*/true, [&](BODY* whole, ENTITY_LIST const& edge) {
+  fix_crossing_blends(body, blended, convex, [&](BODY* whole, ENTITY_LIST const& edge) {
     fix_on_reshaped_copy(whole, edge, blend, [&](BODY* copy) {
       auto const cut = [&](double t, QELunit_vector const& ahead) {
         check_outcome(api_intersect(make_space_before(path->eval_position(t), ahead, copy), copy));

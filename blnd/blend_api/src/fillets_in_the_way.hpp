@@ -10,6 +10,9 @@
 //
 // A chamfer at the foot ends a round that cuts it, as any face does. A wider ball passes it inside, however far it is
 // carried on, and rests on the border between it and the wall. So that is like a fillet.
+//
+// The same holds the other way round for the fillet at the foot of a wall, a part of which is so low that the ball
+// comes past its wall to the round or chamfer of its rim.
 #pragma once
 
 #include <functional>
@@ -21,7 +24,8 @@ class ENTITY_LIST;
 
 enum class fillet_sizes { smaller_than_the_ball, any };
 
-// Whether the blends are that of a single such edge, and a part of it is not before a fillet.
+// Whether the blends are that of a single such edge, and a part of it is not before a fillet. Concave edges count only
+// with fillets of any size.
 bool end_at_fillets(ENTITY_LIST const& blended, fillet_sizes sizes);
 void blend_up_to_fillets(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
