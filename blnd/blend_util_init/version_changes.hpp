@@ -79,6 +79,10 @@ inline bool rounds_may_end_beyond_their_wall() { return version_at_least(17, 0, 
 // is united. Before, they were refused, or one ended where the other began.
 inline bool mitres_may_run_over_several_faces() { return version_at_least(17, 0, 0); }
 
+// Where the rounds of a rim and of a foot leave nothing of a gusset's side at its wall, they are made as if the wall
+// lay farther back. Before, the ball went on along the foot of the wall.
+inline bool rounds_may_crowd_a_side() { return version_at_least(17, 0, 0); }
+
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 

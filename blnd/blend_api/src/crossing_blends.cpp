@@ -176,6 +176,13 @@ void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const
 void change_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                              std::function<void(BODY* copy)> const& reshape,
                              std::function<void(BODY* added)> const& trim) {
+  change_part_on_reshaped_copy(body, blended, fix, reshape, trim, [](BODY*) {});
+}
+
+void change_part_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                                  std::function<void(BODY* copy)> const& reshape,
+                                  std::function<void(BODY* added)> const& trim,
+                                  std::function<void(BODY* taken)> const& trim_taken) {
   known_meetings const remembered;
   auto const [before, after] = blend_reshaped_copy(body, blended, fix, reshape);
   ENTITY_LIST both{before, after}, copies;
@@ -186,6 +193,7 @@ void change_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all con
   auto const use = [&](BODY* change, outcome (*combine)(BODY*, BODY*, OrvoOptions*)) {
     change->lump() ? check_outcome(combine(change, body, nullptr)) : delete_body(change);
   };
+  if (taken->lump()) trim_taken(taken);
   use(taken, api_subtract);
   if (after->lump()) trim(after);
   use(after, api_unite);

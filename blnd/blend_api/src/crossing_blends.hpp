@@ -46,5 +46,10 @@ void fill_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const
 void change_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
                              std::function<void(BODY* copy)> const& reshape,
                              std::function<void(BODY* added)> const& trim);
+// So may what is taken away.
+void change_part_on_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix_all const& fix,
+                                  std::function<void(BODY* copy)> const& reshape,
+                                  std::function<void(BODY* added)> const& trim,
+                                  std::function<void(BODY* taken)> const& trim_taken);
 
 }  // namespace qel

@@ -18,6 +18,7 @@
 #include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
+#include "blnd/blend_api/src/crowded_sides.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
@@ -1286,6 +1287,16 @@ class marked_blends {
     return attempt([&] { blend_past_next_walls(body_, entities_, fix_part); });
   }
 
+  // The ball would go on along the foot of the wall.
+  bool leave_a_side_no_land() const {
+    return may_reshape_ && rounds_may_crowd_a_side() && both_kinds_meet() && crowd_a_side_at_its_wall(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_past_crowded_side() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_past_crowded_side(body_, entities_, fix_part); });
+  }
+
   bool end_before_next_face() const {
     return may_reshape_ && rounds_may_end_beyond_their_wall() && is_solid_body(body_) &&
            come_to_near_end_walls(entities_);
@@ -1440,6 +1451,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past countersunk holes first", &marked_blends::come_over_sunk_holes, &marked_blends::run_before_drilling},
     {"over holes at stops first", &marked_blends::stop_at_holes, &marked_blends::run_over_holes},
     {"past slots first", &marked_blends::come_to_both_sides_of_slots, &marked_blends::run_past_recesses},
+    {"past crowded sides first", &marked_blends::leave_a_side_no_land, &marked_blends::run_past_crowded_side},
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
     {"past features on corners first", &marked_blends::pass_corner_features, &marked_blends::run_past_corner_features},
