@@ -92,6 +92,14 @@ void find_wall(land& from, VERTEX const* corner, ENTITY_LIST const& blended) {
   }
 }
 
+// Whether the face leads up from the other one to its wall at a slant, as a chamfer does.
+bool is_ramp(land const& ramp, FACE const* floor, QELposition const& corner) {
+  constexpr double least = 0.2;  // the cosine of the angle between the normals
+  QELunit_vector const normal = sg_get_face_normal(ramp.face, corner);
+  return ramp.wall && dot(normal, sg_get_face_normal(floor, corner)) > least &&
+         dot(normal, sg_get_face_normal(ramp.wall, corner)) > least;
+}
+
 std::optional<inner_corner> inner_corner_at(VERTEX const* vertex, ENTITY_LIST const& blended) {
   EDGE const* crease = nullptr;
   std::vector<EDGE*> rims;
@@ -116,9 +124,9 @@ std::optional<inner_corner> inner_corner_at(VERTEX const* vertex, ENTITY_LIST co
     find_wall(each, vertex, blended);
     if (each.wall && !is_plain(each.wall)) return std::nullopt;
   }
-  // In a pocket that is as narrow as the blends, each of its walls ends at others.
-  auto const [narrow, wide] = std::minmax(corner.lands[0].to_wall, corner.lands[1].to_wall);
-  if (!std::isfinite(narrow) || wide < reach_of_blend(rims.front())) return std::nullopt;
+  auto const& [first, second] = corner.lands;
+  bool const is_first = first.to_wall < second.to_wall;
+  if (!is_ramp(is_first ? first : second, (is_first ? second : first).face, corner.place)) return std::nullopt;
   return corner;
 }
 
