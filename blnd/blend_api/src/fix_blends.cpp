@@ -40,6 +40,7 @@
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/slanting_ends.hpp"
 #include "blnd/blend_api/src/sloping_borders.hpp"
+#include "blnd/blend_api/src/sloping_rims.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/tangent_walls.hpp"
 #include "blnd/blend_api/src/tapering_lands.hpp"
@@ -1279,6 +1280,14 @@ class marked_blends {
     return attempt([&] { blend_up_to_inner_corners(body_, entities_, fix_part); });
   }
 
+  bool find_no_end_at_rims() const {
+    return may_reshape_ && slopes_cut_blends_off() && end_at_sloping_rims(entities_) && is_solid_body(body_);
+  }
+  run_record run_up_to_sloping_rims() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { blend_up_to_sloping_rims(body_, entities_, fix_part); });
+  }
+
   bool come_to_no_wall() const {
     return may_reshape_ && blends_may_stop_before_other_faces() && is_solid_body(body_) && pass_next_walls(entities_);
   }
@@ -1470,6 +1479,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
     {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
+    {"up to sloping rims", &marked_blends::find_no_end_at_rims, &marked_blends::run_up_to_sloping_rims},
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
     {"straight on, not along an edge", &marked_blends::have_followed_an_edge, &marked_blends::run_straight_on},
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
