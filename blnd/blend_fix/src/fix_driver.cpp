@@ -1,6 +1,8 @@
 #include "blnd/blend_fix/fix_driver.hpp"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -14,6 +16,7 @@
 #include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_geom/spines_from_afar.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
@@ -25,6 +28,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/request_start.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/api.hpp"
@@ -37,6 +41,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/topology/edge_crossings.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -154,6 +160,17 @@ long most_slices_for(ENTITY_LIST const& ents) {
   return for_any + for_each * ents.count();
 }
 
+// As seen from some points of the first edge.
+double least_distance(EDGE const* from, EDGE const* to) {
+  constexpr int samples = 16;
+  double least = std::numeric_limits<double>::infinity();
+  for (int i = 0; i <= samples; ++i) {
+    QELposition const place = edge_param_pos(from, from->param_range().interpolate(1.0 * i / samples));
+    least = std::min(least, closest_point_on_edge(to, place).distance);
+  }
+  return least;
+}
+
 // Fixes that succeed hardly ever take a third of that.
 long most_points_for(ENTITY_LIST const& ents) {
   constexpr long for_any = 1000000, for_each = 50000;
@@ -232,7 +249,11 @@ class one_fix {
     return run_stages_with(pre_process_);
   }
 
-  bool has_followed_far_edge() const { return has_followed_far_edge_ && balls_round_a_ring_may_be_capped(); }
+  // Another blend may be what leaves the ball no room. Then it rolls on as it would alone if the two are made in turn,
+  // or so that they meet in ridges.
+  bool has_followed_far_edge() const {
+    return has_followed_far_edge_ && balls_round_a_ring_may_be_capped() && !lie_beside_other_blends();
+  }
   run_record run_straight_on() {
     far_edge_follow_ons const none;
     return run_stages_with(pre_process_);
@@ -303,6 +324,36 @@ class one_fix {
   run_record run_as_if_grazing() { return run_at(grazing_width()); }
 
  private:
+  // Whether blends of other networks lie near these on a face between them, or have been made there already, and that
+  // has room for all. The faces of those are newer than the marks. On a copy of the body there is no telling.
+  bool lie_beside_other_blends() const {
+    bool const is_copy = blank_->serial_number() > first_serial_of_request;
+    bool are_near = false;
+    for (ENTITY* entity : ents_) {
+      EDGE* const edge = entity_cast<EDGE>(entity);
+      ATTRIB_BLEND const* const mark = edge ? find<ATTRIB_BLEND>(edge) : nullptr;
+      if (!mark) continue;
+      double const reach = reach_of_blend(edge);
+      ENTITY_LIST network;
+      find_blend_graph(edge, network, false, ents_);
+      for (FACE* face : faces_of(edge)) {
+        for (COEDGE const* side : coedges_of(face)) {
+          EDGE* const other = side->edge();
+          FACE const* const beyond = side->partner() ? side->partner()->face() : nullptr;
+          bool const is_made = !is_copy && beyond && beyond->serial_number() > mark->serial_number();
+          bool const is_marked = ents_.contains(other) && !network.contains(other);
+          if (other == edge || !(is_made || is_marked)) continue;
+          double const width = is_marked ? reach + reach_of_blend(other) : reach;
+          // Where the other face bends away, the ball touches this one farther from the edge.
+          if (plainly_further_apart(edge, other, width + reach)) continue;
+          if (least_distance(edge, other) < width - QELresfit) return false;
+          are_near = true;
+        }
+      }
+    }
+    return are_near;
+  }
+
   run_record run_stages_with(bool pre_process) {
     return record_run([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
   }
