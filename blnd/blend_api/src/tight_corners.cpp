@@ -235,17 +235,55 @@ std::vector<QELposition> places_on(std::vector<COEDGE*> const& rims) {
   return places;
 }
 
+// On a straight part of a rim, where it may come to the corner.
+std::vector<QELposition> places_near_ends(COEDGE const* rim, tight_corner const& corner) {
+  constexpr int samples = 8;
+  QELposition const start = rim->start()->position(), end = rim->end()->position();
+  QELvector const along = std::min(1.0, corner.radius / distance(start, end)) * (end - start);
+  std::vector<QELposition> places;
+  for (int i = 0; i <= samples; ++i) {
+    places.push_back(start + 1.0 * i / samples * along);
+    places.push_back(end - 1.0 * i / samples * along);
+  }
+  return places;
+}
+
 // Whether a hole in the flat face stays open below the chamfers, or a boss stays there: if it leads on through the
 // body, or lies beside them in part.
 bool outlasts_chamfers(LOOP* mouth, tight_corner const& corner, ENTITY_LIST const& blended) {
   std::optional<hole> const behind = hole_behind(mouth, /*convex=*/!corner.is_convex, blended);
-  if (!behind || behind->mouths.size() > 1) return behind.has_value();
-  return std::ranges::any_of(places_on(ring_of(mouth->start())), [&](QELposition const& place) {
+  if (behind && behind->mouths.size() > 1) return true;
+  auto const stays = [&](QELposition const& place) {
     return std::ranges::none_of(blended, [&](ENTITY const* entity) {
       EDGE const* const edge = entity_cast<EDGE>(entity);
       return edge && closest_point_on_edge(edge, place).distance < corner.ranges.flat + QELresabs;
     });
-  });
+  };
+  // Of a spigot that leaves but a narrow ledge, only the middle may do so.
+  std::vector<QELposition> places = places_on(ring_of(mouth->start()));
+  std::size_t const half = places.size() / 2;
+  for (std::size_t i = 0; i < half; ++i) places.push_back(interpolate(0.5, places[i], places[i + half]));
+  return std::ranges::any_of(places, stays);
+}
+
+// What stands on the flat face, or is sunk in it, behind a straight part of its rim, up to as far as a chamfer may
+// reach.
+BODY* make_part_behind(COEDGE const* rim, std::vector<COEDGE*> const& rims, tight_corner const& corner, double height) {
+  QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
+  QELvector const behind = corner.ranges.flat * normalise(cross(coedge_mid_dir(rim), normal));
+  std::vector<QELposition> corners;
+  for (VERTEX const* end : {rim->start(), rim->end()}) {
+    for (QELposition const& foot : {end->position(), end->position() + behind}) {
+      corners.push_back(foot - height * normal);
+      corners.push_back(foot + height * normal);
+    }
+  }
+  BODY* const part = make_hull(corners);
+  solid_classifier const taken(faces_of(part));
+  bool const is_thinner = std::ranges::any_of(
+      places_on(rims), [&](QELposition const& place) { return taken.classify(place) == point_inside; });
+  if (is_thinner) bl_sys_error(BL_BLEND_TOO_BIG, corner.edge);
+  return part;
 }
 
 // What fills the corner would close a hole in its wall or its flat face, and what is cut off it would take away what
@@ -254,7 +292,9 @@ void leave_out_features(BODY* tool, tight_corner const& corner, ENTITY_LIST cons
   constexpr int samples = 8;
   QELunit_vector const upright = coedge_mid_norm(corner.on_flat);
   edge_convexity_class const kind = corner.is_convex ? concave_edge_class : convex_edge_class;
+  double const reach = 2.0 * (corner.radius + corner.ranges.flat + corner.ranges.wall);
   ENTITY_LIST features;
+  std::vector<BODY*> parts;
   {
     solid_classifier const taken(faces_of(tool));
     for (COEDGE const* side : coedges_of(corner.wall())) {
@@ -275,10 +315,18 @@ void leave_out_features(BODY* tool, tight_corner const& corner, ENTITY_LIST cons
       if (!is_hole_loop(mouth) || !std::ranges::all_of(rims, is_of_kind) ||
           std::ranges::none_of(places_on(rims), is_taken) || !outlasts_chamfers(mouth, corner, blended))
         continue;
-      for (COEDGE const* rim : rims) features.add(rim->partner()->face());
+      for (COEDGE* rim : rims) {
+        bool const is_flat =
+            is_linear_edge(rim->edge()) && perpendicular(coedge_mid_norm(rim->partner()), upright, QELresnor);
+        if (std::ranges::none_of(is_flat ? places_near_ends(rim, corner) : places_on({rim}), is_taken)) continue;
+        if (is_flat) {
+          parts.push_back(make_part_behind(rim, rims, corner, reach));
+        } else {
+          features.add(rim->partner()->face());
+        }
+      }
     }
   }
-  double const reach = 2.0 * (corner.radius + corner.ranges.flat + corner.ranges.wall);
   for (FACE const* face : features.array<FACE>()) {
     surface const& shape = face->geometry()->equation();
     if (!is_cylinder(&shape)) bl_sys_error(BL_BLEND_TOO_BIG, corner.edge);
@@ -286,8 +334,11 @@ void leave_out_features(BODY* tool, tight_corner const& corner, ENTITY_LIST cons
     QELposition const middle = round.centre + dot(corner.centre() - round.centre, round.normal) * round.normal;
     BODY* const feature =
         make_cylinder(middle - reach * round.normal, middle + reach * round.normal, round.major_axis.len());
-    place_like(feature, get_owning_body(corner.edge));
-    check_outcome(api_subtract(feature, tool));
+    parts.push_back(feature);
+  }
+  for (BODY* part : parts) {
+    place_like(part, get_owning_body(corner.edge));
+    check_outcome(api_subtract(part, tool));
   }
 }
 
