@@ -78,7 +78,7 @@ bool goes_on(EDGE const* edge) {
   });
 }
 
-FACE* low_wall_at(EDGE const* edge, blend_end end) {
+std::optional<low_wall> low_wall_at(EDGE const* edge, blend_end end) {
   constexpr std::size_t at_plain_end = 3;
   VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
   QELunit_vector const inwards = end == at_start ? edge_start_dir(edge) : -edge_end_dir(edge);
@@ -99,23 +99,34 @@ FACE* low_wall_at(EDGE const* edge, blend_end end) {
     EDGE const* const beyond = foot_beyond_bend(wing, vertex, edge);
     return !beyond || is_short(beyond);
   };
-  if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return nullptr;
+  if (around.size() != at_plain_end || std::ranges::none_of(around, is_low)) return std::nullopt;
   // A fillet that passes a bump on both sides goes on over that, up to the end of the body.
   if (blend_edge_convexity(edge) == concave_edge_class && std::ranges::count_if(around, is_low) > 1 && !goes_on(edge))
-    return nullptr;
+    return std::nullopt;
+  FACE* below = nullptr;
+  for (EDGE const* wing : around) {
+    EDGE const* const beyond = is_low(wing) ? foot_beyond_bend(wing, vertex, edge) : nullptr;
+    if (!beyond) continue;
+    // Otherwise the face beside the edge goes on round the wall, and the blend only to the first part of that.
+    VERTEX const* const bend = wing->start() == vertex ? wing->end() : wing->start();
+    if (goes_on_past(beyond, bend, edge)) continue;
+    for (FACE* face : faces_of(beyond)) {
+      if (!edge->coedge(face)) below = face;
+    }
+  }
   for (FACE* face : faces_around(vertex)) {
     if (std::ranges::count(faces_of(edge), face) > 0 || !is_plain_wall(face, vertex->position())) continue;
     QELunit_vector const ahead = sg_get_face_normal(face, vertex->position());
-    if (dot(ahead, inwards) > QELresnor && !cuts_off_the_land(ahead, edge, vertex)) return face;
+    if (dot(ahead, inwards) > QELresnor && !cuts_off_the_land(ahead, edge, vertex))
+      return low_wall{face, vertex->position(), below};
   }
-  return nullptr;
+  return std::nullopt;
 }
 
 std::vector<low_wall> low_walls_at_ends_of(EDGE const* edge) {
   std::vector<low_wall> walls;
   for (blend_end const end : {at_start, at_end}) {
-    if (FACE* const face = low_wall_at(edge, end))
-      walls.push_back({face, end == at_start ? edge->start_pos() : edge->end_pos()});
+    if (std::optional<low_wall> const wall = low_wall_at(edge, end)) walls.push_back(*wall);
   }
   return walls;
 }
@@ -221,9 +232,19 @@ void blend_up_to_walls(BODY* body, ENTITY_LIST const& blended,
   fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
     for (low_wall const& wall : low_walls_ending(blended)) {
       QELposition const on_wall = coedge_mid_pos(wall.face->loop()->start());
-      check_outcome(is_PLANE(wall.face->geometry())
-                        ? api_intersect(make_space_before(on_wall, sg_get_face_normal(wall.face, on_wall), body), copy)
-                        : api_subtract(make_core(as<cone>(wall.face->geometry()->equation()), body), copy));
+      if (!is_PLANE(wall.face->geometry())) {
+        check_outcome(api_subtract(make_core(as<cone>(wall.face->geometry()->equation()), body), copy));
+        continue;
+      }
+      QELunit_vector const ahead = sg_get_face_normal(wall.face, on_wall);
+      BODY* const front = make_space_before(on_wall, ahead, body);
+      if (wall.below && is_PLANE(wall.below->geometry())) {
+        QELposition const on_below = coedge_mid_pos(wall.below->loop()->start());
+        BODY* const front_below = make_space_before(on_below, sg_get_face_normal(wall.below, on_below), body);
+        bool const recedes = dot(on_below - on_wall, ahead) < 0.0;
+        check_outcome(recedes ? api_unite(front_below, front) : api_intersect(front_below, front));
+      }
+      check_outcome(api_intersect(front, copy));
     }
   });
 }

@@ -30,7 +30,8 @@ bool wall_bends_beyond(EDGE const* wing, VERTEX const* vertex, EDGE const* edge)
 
 struct low_wall {
   FACE* face;
-  QELposition corner;  // where the edge ends
+  QELposition corner;     // where the edge ends
+  FACE* below = nullptr;  // The wall may go on in that, as below an older chamfer.
 
   // Whether a ball has rolled on over the wall, and taken the corner away or all that was behind it.
   bool is_passed() const;
