@@ -1036,8 +1036,8 @@ inline bool balls_leave_an_edge_beyond_its_end() { return version_at_least(17, 0
 // Before, the blends were refused.
 inline bool full_rounds_leave_fillets_their_edges() { return version_at_least(17, 0, 0); }
 
-// A convex blend whose ball rests on the far edge of a land ends at a flat wall that it comes to. Before, the ball
-// turned along the foot of that.
+// A convex blend whose ball rests on the far edge of a land ends at a flat wall that it comes to, and a fillet at a
+// rounded lip that overhangs its wall. Before, the ball turned along the foot of these.
 inline bool balls_on_far_edges_stop_at_walls() { return version_at_least(17, 0, 0); }
 
 // A ball that touches a face right at the far edge of that rests on the edge. Before, on the face.

@@ -293,7 +293,7 @@ class transition_table : cap_rf {
     }
     if (!is_EDGE(rollon.entity) && !closes_in_beyond_a_land(rollon, side)) return true;
     if (follows_its_chain(rollon, side)) return true;
-    if (turns_along_a_foot(rollon, side)) return false;
+    if (turns_along_a_foot(rollon, side) || rolls_into_an_undercut(rollon, side)) return false;
     far_edge_follow_ons::note_one();
     return !far_edge_follow_ons::forbidden();
   }
@@ -307,6 +307,15 @@ class transition_table : cap_rf {
     return balls_on_far_edges_stop_at_walls() && convex && b_[side].on_face() && onto && rest &&
            blend_edge_convexity(onto) == concave_edge_class && blend_edge_convexity(rest) != concave_edge_class &&
            std::ranges::all_of(faces_of(onto), is_flat);
+  }
+
+  // A fillet that rests on the far edge of a wall comes to the end of an older round, as on the lip of an undercut
+  // slot. Along that, the ball would roll off the wall, and leave a gap under the lip.
+  bool rolls_into_an_undercut(bl_ent_list const& rollon, contact_side side) const {
+    EDGE const* const onto = entity_cast<EDGE>(rollon.entity);
+    EDGE const* const rest = entity_cast<EDGE>(b_[side].contact->support()->entity);
+    return balls_on_far_edges_stop_at_walls() && !convex && onto && rest &&
+           blend_edge_convexity(onto) == concave_edge_class && blend_edge_convexity(rest) == convex_edge_class;
   }
 
   // The wall beside the next edge of the chain has a far edge, too. Straight on, the ball would leave that edge sharp.
