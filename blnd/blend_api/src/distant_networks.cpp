@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
@@ -12,6 +13,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
@@ -24,6 +26,7 @@
 #include "kernel/topology/box_tree.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_crossings.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -45,9 +48,22 @@ struct blended_edge {
   }
 };
 
+// Where a ball fits nowhere, as round the end of a narrower round, this is how far it would reach between planes that
+// meet as the faces do.
+double reach_between_planes(EDGE const* edge) {
+  auto const* const round = find<ATTRIB_CONST_ROUND>(edge);
+  if (!round || !edge->coedge() || !edge->coedge()->partner()) return std::numeric_limits<double>::infinity();
+  QELunit_vector const normal = coedge_mid_norm(edge->coedge());
+  return round->radius() * std::tan(0.5 * angle_between(normal, coedge_mid_norm(edge->coedge()->partner())));
+}
+
+enum class unknown_reaches { are_unlimited, are_as_between_planes };
+
 class surroundings {
  public:
-  explicit surroundings(std::vector<ENTITY_LIST> const& networks) {
+  explicit surroundings(std::vector<ENTITY_LIST> const& networks,
+                        unknown_reaches unknown = unknown_reaches::are_unlimited)
+      : unknown_(unknown) {
     for (int i = 0; i < std::ssize(networks); ++i) {
       double widest = 0.0;
       for (ENTITY const* entity : networks[i]) {
@@ -81,7 +97,11 @@ class surroundings {
   // A cap or a patch may reach further than the blend does beside its edge, and each has to look round for its own.
   static constexpr double elbow_room = 2.0;
 
-  static double room_of(EDGE const* edge) { return elbow_room * reach_of_blend(edge); }
+  double room_of(EDGE const* edge) const {
+    double const reach = reach_of_blend(edge);
+    bool const is_known = std::isfinite(reach) || unknown_ == unknown_reaches::are_unlimited;
+    return elbow_room * (is_known ? reach : reach_between_planes(edge));
+  }
 
   void add(EDGE const* edge, int network, double room) {
     edges_.push_back({edge, network, room, edge->geometry(), edge->curve_range()});
@@ -104,6 +124,7 @@ class surroundings {
     return std::isfinite(gap) && plainly_further_apart(first.edge, second.edge, gap);
   }
 
+  unknown_reaches const unknown_;
   std::vector<blended_edge> edges_;
   std::vector<QELbox> regions_;
   box_tree tree_;
@@ -128,7 +149,7 @@ bool are_in_plain_solids(std::vector<ENTITY_LIST> const& networks) {
 }  // namespace
 
 bool lie_apart(ENTITY_LIST const& blended, ENTITY_LIST const& others) {
-  return !others.empty() && !surroundings({blended, others}).crowded(2).front();
+  return !others.empty() && !surroundings({blended, others}, unknown_reaches::are_as_between_planes).crowded(2).front();
 }
 
 ENTITY_LIST fix_distant_networks(std::vector<ENTITY_LIST> const& networks) {
