@@ -591,6 +591,13 @@ class marked_blends {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
     return attempt([&] { blend_angular_corners(body_, entities_, fix_part); });
   }
+  bool go_round_tight_corners_of_low_walls() const {
+    return may_reshape_ && has_tight_corners_of_low_walls(entities_) && is_solid_body(body_);
+  }
+  run_record run_round_tight_corners_of_low_walls() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
+    return attempt([&] { round_tight_corners_of_low_walls(body_, entities_, fix_part); });
+  }
   bool outgrow_the_land_in_corners() const {
     int const code = tried.told.code();
     // Above a hole in the corner, the blends may have met and yet find no end there.
@@ -1464,6 +1471,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
     {"past features on corners first", &marked_blends::pass_corner_features, &marked_blends::run_past_corner_features},
+    {"round tight corners of low walls first", &marked_blends::go_round_tight_corners_of_low_walls,
+     &marked_blends::run_round_tight_corners_of_low_walls},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"round tight corners of tangent walls", &marked_blends::outgrow_almost_tangent_walls,
      &marked_blends::run_on_tangent_walls},

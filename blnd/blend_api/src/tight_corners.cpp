@@ -10,6 +10,7 @@
 #include "blnd/blend_api/src/tight_ridges.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -35,6 +36,7 @@ namespace {
 struct chamfer_ranges {
   double flat = 0.0, wall = 0.0;
 
+  chamfer_ranges(double on_flat, double on_wall) : flat(on_flat), wall(on_wall) {}
   explicit chamfer_ranges(COEDGE const* on_flat) {
     ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(on_flat->edge());
     if (auto const* const by_offsets = entity_cast<ATTRIB_VAR_BLEND>(blend)) {
@@ -63,6 +65,7 @@ struct tight_corner {
   double radius;
   chamfer_ranges ranges;
   bool is_convex;
+  double ball = 0.0;  // of a round
 
   QELposition centre() const { return as<ellipse>(edge->geometry()->equation()).centre; }
   FACE* wall() const { return on_flat->partner()->face(); }
@@ -143,6 +146,53 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended, corner_ra
   return found;
 }
 
+// How high an upright wall is, if it ends level with the flat face, at edges that can carry a ball.
+std::optional<double> height_of_wall(FACE const* wall, tight_corner const& corner) {
+  double height = 0.0;
+  for (EDGE const* edge : edges_of(wall)) {
+    if (!is_linear_edge(edge) && blend_edge_convexity(edge) == smooth_edge_class) return std::nullopt;
+  }
+  for (VERTEX const* vertex : vertices_of(wall)) {
+    double const below = std::abs(dot(vertex->position() - corner.centre(), coedge_mid_norm(corner.on_flat)));
+    if (below < QELresabs) continue;
+    if (height > 0.0 && std::abs(below - height) > QELresabs) return std::nullopt;
+    height = below;
+  }
+  return height > 0.0 ? std::optional(height) : std::nullopt;
+}
+
+// Corners of low walls, on whose far edges the ball rests, and which are rounded by less than its distance from those.
+std::vector<tight_corner> low_corners_in(ENTITY_LIST const& blended) {
+  std::vector<tight_corner> found;
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    ATTRIB_CONST_ROUND const* const round = edge ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
+    COEDGE const* const flat = round ? coedge_on_flat(edge) : nullptr;
+    if (!flat || !is_cylinder(&flat->partner()->face()->geometry()->equation())) continue;
+    double const ball = round->radius();
+    tight_corner corner{edge,
+                        flat,
+                        as<ellipse>(edge->geometry()->equation()).major_axis_length(),
+                        {0.0, 0.0},
+                        blend_edge_convexity(edge) == convex_edge_class,
+                        ball};
+    std::optional<double> const height = height_of_wall(corner.wall(), corner);
+    if (!height || *height > ball - QELresabs) continue;
+    corner.ranges = {std::sqrt(*height * (2.0 * ball - *height)), *height};
+    auto const goes_on = [&](COEDGE const* before, COEDGE const* after) {
+      COEDGE const* const beside = before == flat ? after : before;
+      ATTRIB_CONST_ROUND const* const next = find<ATTRIB_CONST_ROUND>(beside->edge());
+      return next && blended.contains(beside->edge()) && next->radius() == ball &&
+             !stops_before(before->end(), before->edge()) && !stops_before(before->end(), after->edge()) &&
+             parallel(coedge_end_dir(before), coedge_start_dir(after), res_near_tangent.value());
+    };
+    if (corner.ranges.flat > corner.radius - QELresabs && goes_on(flat->previous(), flat) &&
+        goes_on(flat, flat->next()))
+      found.push_back(corner);
+  }
+  return found;
+}
+
 // What lies outside the cone of a corner that leans, in the sector of the corner. It touches the chamfers on both sides
 // along lines that lead from its tip to where these end on the wall. In between, its border comes as near to the range
 // as the lean allows.
@@ -194,6 +244,23 @@ BODY* make_surroundings_of_leaning_cone(tight_corner const& corner) {
   return tool;
 }
 
+// What lies outside the path of a ball that rests on the far edge of the wall, up to where it comes to the axis of
+// that.
+std::vector<profile_corner> profile_round_ball(tight_corner const& corner, double beside) {
+  double const ball = corner.ball, outer = corner.radius, depth = corner.ranges.wall;
+  double const beyond_axis = corner.ranges.flat - outer;
+  profile_point const centre{-beyond_axis, -ball};
+  double const at_axis = std::acos(beyond_axis / ball), at_edge = std::acos(corner.ranges.flat / ball);
+  auto const on_ball = [&](double angle) {
+    return profile_point{centre.a + ball * std::cos(angle), centre.b + ball * std::sin(angle)};
+  };
+  return {{{outer, -depth}},
+          {{outer + beside, -depth}},
+          {{outer + beside, beside}},
+          {{0.0, beside}},
+          {{0.0, on_ball(at_axis).b}, on_ball(0.5 * (at_axis + at_edge))}};
+}
+
 // What lies outside the cone, in the sector of the corner.
 BODY* make_surroundings_of_cone(tight_corner const& corner) {
   if (corner.leans()) return make_surroundings_of_leaning_cone(corner);
@@ -213,6 +280,7 @@ BODY* make_surroundings_of_cone(tight_corner const& corner) {
   } else {
     profile.push_back({{inner - beside / slope, beside}});
   }
+  if (corner.ball > 0.0) profile = profile_round_ball(corner, beside);
   BODY* const tool = make_revolved(profile, corner.edge->param_range().length());
   QELposition const centre = corner.centre();
   QELunit_vector const normal = coedge_mid_norm(corner.on_flat);
@@ -413,6 +481,25 @@ bool may_be_sharpened(ENTITY_LIST const& blended, std::vector<tight_corner> cons
          });
 }
 
+void blend_tight_corners(BODY* body, ENTITY_LIST const& blended, std::vector<tight_corner> const& corners,
+                         fix_all const& fix) {
+  bool const become_sharp = may_be_sharpened(blended, corners);
+  struct change {
+    BODY* tool;
+    bool cuts;
+  };
+  std::vector<change> cones;
+  ENTITY_LIST others = blended;
+  for (tight_corner const& corner : corners) {
+    cones.push_back({make_surroundings_of_cone(corner), corner.is_convex});
+    leave_out_features(cones.back().tool, corner, blended);
+    lose_attribs<ATTRIB_BLEND>(corner.edge);
+    others.remove(corner.edge);
+  }
+  become_sharp ? chamfer_sharp_corners(body, others, corners, fix) : fix(body, others);
+  for (auto const& [tool, cuts] : cones) check_outcome(cuts ? api_subtract(tool, body) : api_unite(tool, body));
+}
+
 }  // namespace
 
 bool has_tight_corners(ENTITY_LIST const& blended) {
@@ -429,22 +516,16 @@ bool has_corners_to_sharpen(ENTITY_LIST const& blended) {
 }
 
 void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, corner_radii radii, fix_all const& fix) {
-  std::vector<tight_corner> const corners = tight_corners_in(blended, radii);
-  bool const become_sharp = may_be_sharpened(blended, corners);
-  struct change {
-    BODY* tool;
-    bool cuts;
-  };
-  std::vector<change> cones;
-  ENTITY_LIST others = blended;
-  for (tight_corner const& corner : corners) {
-    cones.push_back({make_surroundings_of_cone(corner), corner.is_convex});
-    leave_out_features(cones.back().tool, corner, blended);
-    lose_attribs<ATTRIB_BLEND>(corner.edge);
-    others.remove(corner.edge);
-  }
-  become_sharp ? chamfer_sharp_corners(body, others, corners, fix) : fix(body, others);
-  for (auto const& [tool, cuts] : cones) check_outcome(cuts ? api_subtract(tool, body) : api_unite(tool, body));
+  blend_tight_corners(body, blended, tight_corners_in(blended, radii), fix);
+}
+
+bool has_tight_corners_of_low_walls(ENTITY_LIST const& blended) {
+  std::vector<tight_corner> const corners = low_corners_in(blended);
+  return !corners.empty() && may_be_sharpened(blended, corners);
+}
+
+void round_tight_corners_of_low_walls(BODY* body, ENTITY_LIST const& blended, fix_all const& fix) {
+  blend_tight_corners(body, blended, low_corners_in(blended), fix);
 }
 
 }  // namespace qel

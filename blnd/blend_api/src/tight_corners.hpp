@@ -19,4 +19,9 @@ bool has_corners_to_sharpen(ENTITY_LIST const& blended);
 enum class corner_radii { less_than_the_chamfer, any };
 void chamfer_tight_corners(BODY* body, ENTITY_LIST const& blended, corner_radii radii, fix_all const& fix);
 
+// The same for rounds along walls that are lower than the ball, which then rests on their far edge. In such a corner it
+// comes to the axis of the wall before it reaches the flat face.
+bool has_tight_corners_of_low_walls(ENTITY_LIST const& blended);
+void round_tight_corners_of_low_walls(BODY* body, ENTITY_LIST const& blended, fix_all const& fix);
+
 }  // namespace qel
