@@ -179,7 +179,8 @@ bool comes_to_a_dent(ATTRIB_FFBLEND const& blend, blend_end end) {
       double const left = triple_product(coedge_mid_dir(from), coedge_mid_dir(to), coedge_mid_norm(own));
       return ahead ? left : -left;
     };
-    COEDGE const *const beside = next(own), *const beyond = next(beside);
+    COEDGE const *const beside = next(own), *const beyond = beside ? next(beside) : nullptr;
+    if (!beyond) return false;
     double const away = is_alike(beside) && is_alike(beyond) ? turn(own, beside) : 0.0;
     return away > 0.0 && turn(beside, beyond) < -away && away * beside->edge()->length() < reach_of_blend(edge) &&
            dot(coedge_mid_dir(own), coedge_mid_dir(beyond)) > least_likeness;
