@@ -1,6 +1,7 @@
 #include "blnd/blend_api/src/distant_networks.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 
@@ -14,6 +15,7 @@
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
@@ -146,10 +148,22 @@ bool are_in_plain_solids(std::vector<ENTITY_LIST> const& networks) {
                              [](BODY const* body) { return is_solid_body(body) && !body->contains_pattern(); });
 }
 
+// Whether a blend goes on along a smooth edge that was not listed.
+bool run_on(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(blended, [&](ENTITY* entity) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    return edge && std::ranges::any_of(std::array{false, true}, [&](bool at_end) {
+             EDGE const* const next = find_next_smooth_edge(edge, at_end);
+             return next && !blended.contains(next);
+           });
+  });
+}
+
 }  // namespace
 
 bool lie_apart(ENTITY_LIST const& blended, ENTITY_LIST const& others) {
-  return !others.empty() && !surroundings({blended, others}, unknown_reaches::are_as_between_planes).crowded(2).front();
+  return !others.empty() && !run_on(blended) && !run_on(others) &&
+         !surroundings({blended, others}, unknown_reaches::are_as_between_planes).crowded(2).front();
 }
 
 ENTITY_LIST fix_distant_networks(std::vector<ENTITY_LIST> const& networks) {
