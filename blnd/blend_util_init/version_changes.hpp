@@ -140,6 +140,10 @@ inline bool mitres_beside_narrow_faces_may_be_made_in_turn() { return version_at
 // that is higher than the hole between two goes on over that. Before, each could end there, and leave a ridge or a gap.
 inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); }
 
+// Where the rim of an arm's round end runs into a disc, and its blend passes that inside, it takes what lies between
+// the two all along. Before, it could end square at the notches beside the disc.
+inline bool blends_pass_behind_discs() { return version_at_least(17, 0, 0); }
+
 // A fillet that comes round an upright round, below the ridge between that and the round of the wall's rim, may leave
 // its floor before it touches the upright round. Before, it was refused, or its ball rested on the end of the floor.
 inline bool fillets_pass_the_end_of_their_floor() { return version_at_least(17, 0, 0); }

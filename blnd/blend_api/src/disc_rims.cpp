@@ -517,6 +517,19 @@ bool come_clear_of_discs(ENTITY_LIST const& blended, bool holes_are_kept) {
   return !find_wide_rims(blended, holes_are_kept).empty();
 }
 
+bool pass_inside_next_disc(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(blended, [](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge || !is_ELLIPSE(edge->geometry()) || edge->start() == edge->end()) return false;
+    return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* end) {
+      std::optional<disc_rim> const beyond = disc_beyond(end, edge);
+      if (!beyond || beyond->is_blended()) return false;
+      std::optional<disc_rim> const own = rim_of(edge);
+      return own && !are_same(*own, *beyond) && come_clear(*own, *beyond);
+    });
+  });
+}
+
 void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend) {
   struct neck {
     disc_rim one, other;

@@ -22,6 +22,9 @@ class BODY;
 bool come_clear_of_discs(ENTITY_LIST const& blended, bool holes_are_kept);
 void blend_disc_rims(BODY* body, ENTITY_LIST const& blended);
 
+// Whether the blend of an arc, whatever that goes on into, comes clear of the disc beyond one of its ends.
+bool pass_inside_next_disc(ENTITY_LIST const& blended);
+
 // Where the outline goes on into other edges, `blend` makes each blend up to the wall of the other disc. Then what both
 // rings have in common goes, too.
 void open_necks_between(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);

@@ -167,8 +167,10 @@ BODY* edge_track::make_surroundings(part const& gap, std::span<QELposition const
   frame const here = frame_at(0.5 * (gap.from + gap.to));
   range const along = range_of(outline, here, margin);
   double const far = (1.0 + margin) * reach + sag_over(along);
+  // Walls go on behind the rim up to where they are nearest to its axis.
+  double const inwards = inwards_from_rim(std::max(far, radius_));
   return fill(here, {along.from - beside, along.to + beside},
-              {here.into[0], here.normals[0], {-far, inwards_from_rim(far)}, {-far, far}});
+              {here.into[0], here.normals[0], {-far, inwards}, {-far, far}});
 }
 
 BODY* edge_track::make_patch(part const& gap, std::span<QELposition const> outline, double reach, bool of_hole) const {

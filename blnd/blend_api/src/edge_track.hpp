@@ -24,6 +24,8 @@ class edge_track {
 
   bool is_circle() const { return radius_ > 0.0; }
   bool is_convex() const { return is_convex_; }
+  // The centre of a circle, or a point of a line.
+  QELposition const& root() const { return root_; }
   bool is_same_as(edge_track const& other) const;
 
   double place_of(QELposition const& point) const;

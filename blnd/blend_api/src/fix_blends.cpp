@@ -1096,6 +1096,9 @@ class marked_blends {
   bool come_over_low_holes() const {
     return blends_pass_behind_thin_lugs() && pass_over_low_holes(entities_) && go_past_notches_of_edges();
   }
+  bool pass_behind_discs() const {
+    return blends_pass_behind_discs() && pass_inside_next_disc(entities_) && go_past_notches_of_edges();
+  }
   run_record run_past_notches_of_edges() {
     // Where the edges are whole again, holes beside them may still be covered, or corners be gone.
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) {
@@ -1460,6 +1463,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the pier first", &marked_blends::would_fill_past_a_wall, &marked_blends::run_fill_up_to_walls},
     {"up to fillets first", &marked_blends::reach_smaller_fillets, &marked_blends::run_up_to_fillets},
     {"as rings", &marked_blends::are_wide_disc_rims, &marked_blends::run_as_rings},
+    {"past discs first", &marked_blends::pass_behind_discs, &marked_blends::run_past_notches_of_edges},
     {"up to slight bends first", &marked_blends::come_to_slight_bends_first, &marked_blends::run_up_to_slight_bends},
     {"past holes in corners first", &marked_blends::part_in_holes, &marked_blends::run_before_drilling},
     {"above holes in corners first", &marked_blends::meet_above_holes, &marked_blends::run_above_holes},

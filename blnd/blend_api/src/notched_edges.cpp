@@ -82,14 +82,18 @@ struct notch {
     if (!rim->edge()->geometry() || !rim->partner()) return;
     is_blended = is_blended || find<ATTRIB_BLEND>(rim->edge());
     bool is_near = false;
-    for (double const share : {0.0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1.0}) {
+    auto const look_at = [&](double share) {
       QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
       // What stands flush with a face goes on in that beyond the edge, and is not in the way there.
       double const depth = along.depth_in_faces(point);
-      if (along.distance_to(point, place) > reach || depth < -QELresabs) continue;
+      if (along.distance_to(point, place) > reach || depth < -QELresabs) return;
       outline.push_back(point);
       is_near = is_near || depth > QELresabs;
-    }
+    };
+    std::ranges::for_each(std::array{0.0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1.0}, look_at);
+    // A blend may be narrower than these steps are long.
+    if (double const close = 0.5 * reach / rim->edge()->length(); !is_near && close < 0.1)
+      std::ranges::for_each(std::array{close, 1.0 - close}, look_at);
     if (!is_near) return;
     (blend_edge_convexity(rim->edge()) == convex_edge_class ? is_hole : is_standing) = true;
     if (std::ranges::count(walls, rim->partner()->face()) == 0) walls.push_back(rim->partner()->face());
@@ -175,16 +179,22 @@ void mark_pieces(std::vector<notch> const& notches, BODY const* copy) {
 // What is between the walls of a notch, if these are extended.
 struct walled_space {
   BODY* body;
-  std::vector<plane> ends;  // of the surroundings, along the track
+  std::vector<plane> ends;  // of the surroundings
 };
 
 walled_space space_between_walls(notch const& each, double beside = 0.0) {
   BODY* const space = each.along.make_surroundings(each.place, each.outline, each.reach, beside);
-  QELvector const along = each.along.direction_at(0.5 * (each.place.from + each.place.to));
   std::vector<plane> ends;
   for (FACE const* face : faces_of(space)) {
+    // A wall that leads straight inwards ends where it is nearest to the centre of a circle.
     plane const& side = as<plane>(face->geometry()->equation());
-    if (biparallel(side.normal, along, QELresnor)) ends.push_back(side);
+    bool const is_at_centre =
+        each.along.is_circle() && std::fabs(dot(each.along.root() - side.root_point, side.normal)) < QELresabs;
+    auto const leans = [&](FACE const* wall) {
+      return is_PLANE(wall->geometry()) &&
+             std::fabs(dot(as<plane>(wall->geometry()->equation()).normal, side.normal)) > QELresnor;
+    };
+    if (!is_at_centre || std::ranges::any_of(each.walls, leans)) ends.push_back(side);
   }
   double const extent = get_entity_box(space).diagonal();
   for (FACE const* wall : each.walls) {
