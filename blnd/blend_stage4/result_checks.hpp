@@ -64,6 +64,19 @@ class asked_blends {
   // part.
   run_record make(api_step step) const;
 
+  // While another request asks for the same blends in place of this one, which must be the innermost. It would take its
+  // own blends for others that may reach farther.
+  class replacement {
+   public:
+    explicit replacement(asked_blends const& replaced) : replaced_(innermost_) { innermost_ = replaced.outer_; }
+    replacement(replacement const&) = delete;
+    replacement& operator=(replacement const&) = delete;
+    ~replacement() { innermost_ = replaced_; }
+
+   private:
+    asked_blends* replaced_;
+  };
+
   // Lets the requests under way know of blends that are carried on along edges that were not listed.
   static void note_carried(ENTITY_LIST const& edges);
 

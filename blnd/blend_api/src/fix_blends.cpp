@@ -445,6 +445,19 @@ bool have_stops(ENTITY_LIST const& entities) {
   });
 }
 
+// While the parts of walls are joined. Joints that are left then cannot be taken away.
+class walls_joined {
+ public:
+  walls_joined() { ++depth_; }
+  walls_joined(walls_joined const&) = delete;
+  walls_joined& operator=(walls_joined const&) = delete;
+  ~walls_joined() { --depth_; }
+  static bool any() { return depth_ > 0; }
+
+ private:
+  static inline int depth_ = 0;
+};
+
 // Marked blends of one body, which can be made in the ways listed below.
 class marked_blends {
  public:
@@ -503,15 +516,27 @@ class marked_blends {
   bool are_parted_by_holes() const { return is_in_parts_ && holes_stay_open_below_blends() && meet_recesses(); }
 
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
-  bool are_divided_by_joints() const { return may_reshape_ && joints_meet(entities_) && walls_can_be_joined(); }
+  bool are_divided_by_joints() const { return may_reshape_ && come_to_joints() && walls_can_be_joined(); }
+  bool come_to_joints() const {
+    return joints_meet(entities_) ||
+           (blends_on_whole_walls_are_those_of_plain_ones() && joints_lie_beside_wide_blends(entities_));
+  }
   // Where other joints of a wall are in the way, the blends may still be made while it is whole. The ways below might
   // have them run on along edges that were not asked for.
-  bool lie_near_joints() const { return may_reshape_ && !joints_meet(entities_) && walls_can_be_joined(); }
+  bool lie_near_joints() const { return may_reshape_ && !come_to_joints() && walls_can_be_joined(); }
   run_record run_on_whole_walls() {
-    return attempt([&] {
-      blend_whole_walls(body_, wall_joints_near(body_, entities_), entities_,
-                        [&](ENTITY_LIST const& left) { fix_to_the_ends(body_, left, false); });
-    });
+    auto const blend = [&] {
+      blend_whole_walls(body_, wall_joints_near(body_, entities_), entities_, [&](ENTITY_LIST const& left) {
+        walls_joined const whole;
+        if (!blends_on_whole_walls_are_those_of_plain_ones()) return fix_to_the_ends(body_, left, false);
+        asked_blends::replacement const again(asked_);
+        fix_to_the_ends(body_, left, true);
+      });
+    };
+    if (!blends_on_whole_walls_are_those_of_plain_ones()) return attempt(blend);
+    // That request has looked at what was made. The parts into which joints divide its edges may be gone altogether.
+    retry_allowance::inheritance const rest(tried.allowance);
+    return record_run(blend);
   }
 
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
@@ -1391,7 +1416,7 @@ class marked_blends {
 
  private:
   bool walls_can_be_made_tangent() const { return may_reshape_ && walls_may_be_made_tangent() && is_solid_body(body_); }
-  bool walls_can_be_joined() const { return !wall_joints_near(body_, entities_).edges.empty(); }
+  bool walls_can_be_joined() const { return !walls_joined::any() && !wall_joints_near(body_, entities_).edges.empty(); }
 
   bool all_are(edge_convexity_class convexity) const {
     return std::ranges::all_of(entities_, [&](ENTITY* entity) {

@@ -1,6 +1,8 @@
 #include "blnd/blend_api/src/wall_joints.hpp"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 
 #include "blnd/blend_api/src/blend_surroundings.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -12,9 +14,11 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/joined_faces.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/split_merge.hpp"
 
 namespace qel {
@@ -55,6 +59,17 @@ bool may_merge(EDGE* kept, EDGE* going) {
          join_up(first, second, kept->start() == going->start() || kept->end() == going->end());
 }
 
+// Whether a blend has no place on one of its walls, in whichever of the faces that make up that.
+bool outgrows_its_walls(ENTITY const* blended) {
+  auto const* const edge = entity_cast<EDGE>(blended);
+  auto const contacts = edge ? contacts_of_blend(edge, edge->curve_range().mid_pt()) : std::nullopt;
+  return contacts && std::ranges::any_of(std::array{contacts->left, contacts->right}, [&](QELposition const& contact) {
+           return std::ranges::all_of(
+               faces_near(get_owning_body(edge), {contact, contact}, QELresabs),
+               [&](FACE const* face) { return point_in_face(contact, face) == point_outside_face; });
+         });
+}
+
 // The edges that only joints had divided get their own curves back, by whose speed setbacks are measured. Edges that
 // carry other attributes stay, and so do those that the blends cannot reach.
 void merge_divided_edges(ENTITY_LIST const& vertices, QELbox const& region) {
@@ -91,6 +106,25 @@ bool joints_meet(ENTITY_LIST const& blended) {
     auto const* const edge = entity_cast<EDGE>(entity);
     return edge && (is_near_joint(edge->start()) || is_near_joint(edge->end()));
   });
+}
+
+bool joints_lie_beside_wide_blends(ENTITY_LIST const& blended) {
+  ENTITY_LIST faces;
+  QELbox strip;
+  double reach = 0.0;
+  for (ENTITY const* entity : blended) {
+    auto const* const blend = is_EDGE(entity) ? find<ATTRIB_FFBLEND>(entity) : nullptr;
+    if (!blend) continue;
+    strip |= get_entity_box(entity);
+    reach = std::max({reach, blend->blend_size(true), blend->blend_size(false)});
+    for (FACE* face : faces_of(entity)) faces.add(face);
+  }
+  auto const is_near = [near = enlarge_box(strip, reach)](QELbox const& box) { return box && near; };
+  auto const has_joint = [&](ENTITY const* face) {
+    return std::ranges::any_of(coedges_near(static_cast<FACE const*>(face), is_near),
+                               [](COEDGE const* coedge) { return is_joint(coedge->edge()); });
+  };
+  return std::ranges::any_of(faces, has_joint) && std::ranges::any_of(blended, outgrows_its_walls);
 }
 
 wall_joints wall_joints_near(BODY const* body, ENTITY_LIST const& blended) {

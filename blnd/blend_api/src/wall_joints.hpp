@@ -19,6 +19,9 @@ struct wall_joints {
 
 // Whether a joint ends at an end of a blended edge, as those do that divide one, or at the next vertex.
 bool joints_meet(ENTITY_LIST const& blended);
+// Whether one lies beside a blended edge, and the blend has no place on the whole wall either. What it rests on in
+// place of that may lie beyond the joint.
+bool joints_lie_beside_wide_blends(ENTITY_LIST const& blended);
 
 // There are none where a blend names a face or an edge other than its own, since that might be one of them, or where
 // it ends at a joint within an edge.
