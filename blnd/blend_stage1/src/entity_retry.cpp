@@ -268,7 +268,8 @@ std::optional<edge_chain> chain_for_one_ball(ENTITY_LIST const& ents, ENTITY_LIS
   edge_chain chain{*found};
   if (!single_smooth_edge_sequence(*found, chain.closed, chain.all_rollon, chain.narrow)) return std::nullopt;
   if (!retries_take_any_blends() && !are_smooth_edges_with_ConstR_FFBLEND(*found)) return std::nullopt;
-  return one_ball_serves(*found) && !has_almost_tangent_joint(*found) ? std::optional(chain) : std::nullopt;
+  if (walls_may_be_made_tangent() && has_almost_tangent_joint(*found)) return std::nullopt;
+  return one_ball_serves(*found) ? std::optional(chain) : std::nullopt;
 }
 
 void replace_blends(ENTITY_LIST& atts, ATTRIB_BLEND* replacement) {
