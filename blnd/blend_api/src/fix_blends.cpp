@@ -963,7 +963,8 @@ class marked_blends {
           if (each.is_used_up() && &group != &groups.back()) bl_sys_error(BL_UNFIN_SHEET);
           left.add(each.pieces());
         }
-        if (left.empty()) continue;
+        if (group.empty()) continue;
+        if (left.empty()) bl_sys_error(BL_UNFIN_SHEET);
         check_outcome(api_set_const_rounds(left, radius));
         // A chain also goes on over edges that the earlier rounds have left.
         for (ENTITY* edge : ENTITY_LIST(left)) propogate_round_attribute(static_cast<EDGE*>(edge), left);

@@ -67,6 +67,21 @@ bool meet_between(EDGE const* edge, EDGE const* one, EDGE const* other) {
   return edge->length() < reach_if_blended(one) + reach_if_blended(other) - QELresabs;
 }
 
+// Whether the rounds of the chosen edges across both ends of another one meet in a ridge on that, though only just is
+// no matter, and it has the other convexity, so that its own cannot go on over the ridge.
+bool run_into_each_other(ENTITY* entity, ENTITY_LIST const& chosen) {
+  EDGE* const edge = entity_cast<EDGE>(entity);
+  if (!edge || chosen.contains(edge)) return false;
+  auto const chosen_at = [&](VERTEX const* end) -> EDGE* {
+    std::vector<EDGE*> const around = edges_around(end);
+    auto const found = std::ranges::find_if(around, [&](EDGE* other) { return chosen.contains(other); });
+    return found == around.end() ? nullptr : *found;
+  };
+  EDGE *const one = chosen_at(edge->start()), *const other = chosen_at(edge->end());
+  return one && other && one != other && is_convex(one) != is_convex(edge) && is_convex(other) != is_convex(edge) &&
+         edge->length() < reach_if_blended(one) + reach_if_blended(other) - QELresfit;
+}
+
 // Adds what has to go along with those that go first, and answers whether there was any.
 bool take_along(ENTITY_LIST& first, rounded_corner const& corner) {
   int const known = first.iteration_count();
@@ -115,7 +130,8 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
 
   if (first.empty() || !std::ranges::all_of(first, [&](ENTITY const* edge) { return blended.contains(edge); }))
     return {};
-  // The rounds of the others come round its end.
+  // The rounds of the others come round its end, but not over a ridge in which two of the first meet.
+  if (std::ranges::any_of(blended, [&](ENTITY* entity) { return run_into_each_other(entity, first); })) return {};
   for (rounded_corner const& corner : corners) {
     for (EDGE* edge : corner.edges) {
       if (corner.has_patch() && corner.count_in(first) == 1 && first.contains(edge) &&
