@@ -18,6 +18,7 @@
 #include "blnd/blend_stage1_geom/spines_from_afar.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
+#include "blnd/blend_stage1_proto/open_end_caps.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
@@ -208,6 +209,7 @@ class one_fix {
     far_corner_rests::any_made();
     ridge_caps::any_made();
     spines_from_afar::any_made();
+    open_end_caps::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
@@ -216,6 +218,7 @@ class one_fix {
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
     has_spine_from_afar_ = spines_from_afar::any_made();
+    has_caps_at_open_ends_ = open_end_caps::any_made();
     passed_ = passed.found;
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
@@ -323,6 +326,16 @@ class one_fix {
   }
   run_record run_as_if_grazing() { return run_at(grazing_width()); }
 
+  // Those of both ends may run into each other.
+  bool may_roll_from_end_to_end() const {
+    return has_caps_at_open_ends_ && ents_.count() > 1 && tried.told.code() == BOOL_INCONSISTENT_RELATIONS &&
+           balls_may_roll_from_end_to_end();
+  }
+  run_record run_from_end_to_end() {
+    open_end_caps const none;
+    return run_stages_with(pre_process_);
+  }
+
  private:
   // Whether blends of other networks lie near these on a face between them, or have been made there already, and that
   // has room for all. The faces of those are newer than the marks. On a copy of the body there is no telling.
@@ -411,6 +424,7 @@ class one_fix {
   bool rests_across_from_far_corner_ = false;
   bool stops_at_ridge_ = false;
   bool has_spine_from_afar_ = false;
+  bool has_caps_at_open_ends_ = false;
 };
 
 constexpr way<one_fix> ways_to_fix[] = {
@@ -429,6 +443,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
     {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
     {"as if grazing a foot", &one_fix::may_graze_a_foot, &one_fix::run_as_if_grazing},
+    {"from end to end", &one_fix::may_roll_from_end_to_end, &one_fix::run_from_end_to_end},
 };
 
 // The setters test these only while arguments are checked.

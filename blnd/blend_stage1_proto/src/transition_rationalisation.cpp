@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
+#include "blnd/blend_stage1_proto/open_end_caps.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
 #include "blnd/blend_stage1_proto/src/cross_curve_passes.hpp"
@@ -529,8 +530,10 @@ class transition_table : cap_rf {
     COEDGE* coedge = edge->edge->coedge();
     bool const leaving = side == leaving_side;
     if ((coedge->face() == staying) == leaving) coedge = coedge->partner();  // The one that leaves this end's vertex.
-    return !faces_have_edge_at_coedge(leaving ? onto : staying, leaving ? staying : onto, coedge) &&
-           test_rollon_curvature(b_[side].contact, b_[side].in, onto, option.par.uv, true);
+    if (faces_have_edge_at_coedge(leaving ? onto : staying, leaving ? staying : onto, coedge)) return false;
+    if (test_rollon_curvature(b_[side].contact, b_[side].in, onto, option.par.uv, true)) return true;
+    open_end_caps::note_one();
+    return open_end_caps::forbidden();
   }
 
   decision both_cap() const {
