@@ -299,15 +299,15 @@ class order_of_parts {
 
   ENTITY_LIST const& entities() const { return order_; }
 
-  // False when it has failed in both places, or would fail in any. In the second case `apart`, which may be null, gets
-  // the part.
+  // False when it has failed in both places. Given `apart`, also when it lies so far from all others that it would fail
+  // in any. That gets the part then.
   bool move(ENTITY* failed, ENTITY_LIST* apart = nullptr) {
     ENTITY_LIST part;
     find_part_(failed, part, order_);
     part.add(failed);
     ENTITY_LIST const others = without(order_, part);
-    if (lie_apart(part, others)) {
-      if (apart) *apart = part;
+    if (apart && lie_apart(part, others)) {
+      *apart = part;
       return false;
     }
     if (part.contains(order_.first())) tried_first_.add(part);
@@ -782,7 +782,7 @@ class networks_in_turn {
     while (true) {
       progress made;
       run_record const run = request_.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
-      if (run.result.ok() || made.has_no_place || !order.move(made.latest, request_.failed_apart) ||
+      if (run.result.ok() || made.has_no_place || !order.move(made.latest, other ? request_.failed_apart : nullptr) ||
           !tried.allowance.left())
         return run;
       if (!other) other.emplace();
