@@ -55,6 +55,11 @@ std::vector<floor_face> floors_with_sloping_rims(ENTITY_LIST const& blended) {
     if (!edge || blend_edge_convexity(edge) != concave_edge_class ||
         !(find<ATTRIB_CONST_ROUND>(edge) || find<ATTRIB_CONST_CHAMFER>(edge)))
       return {};
+    // A part of a chain would go on along the rest.
+    for (bool const at_end : {false, true}) {
+      EDGE const* const next = find_next_smooth_edge(edge, at_end);
+      if (next && !blended.contains(next)) return {};
+    }
     auto const is_floor = [](COEDGE const* side) {
       return is_PLANE(side->face()->geometry()) && (ends_at_slope(side, true) || ends_at_slope(side, false));
     };
