@@ -996,7 +996,12 @@ run_record fix_apart(ENTITY_LIST const& entities, retry_allowance const& allowan
 }
 
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix) {
-  return fix_parts_in_turn(with_chamfers_past_a_face_last(network), find_sequence, allowance, fix);
+  // An earlier one draws the next edge out to where both would meet. A blend that ends before that leaves a gap between
+  // them.
+  auto const fix_all_along = [&](ENTITY_LIST const& part) {
+    check_outcome(asked_blends(part).make([&] { fix(part); }).result);
+  };
+  return fix_parts_in_turn(with_chamfers_past_a_face_last(network), find_sequence, allowance, fix_all_along);
 }
 
 outcome fix_by_networks(failed_request const& request) {
