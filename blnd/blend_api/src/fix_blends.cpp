@@ -674,7 +674,8 @@ class marked_blends {
     run_record made;
     auto const fix_in_any_way = [&](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
     made.result = fix_by_networks({body_, entities_, tried.told, tried.allowance, fix_marked, fix_in_any_way,
-                                   [&](api_step fix) { return attempt(fix); }, &failed_apart_});
+                                   [&](api_step fix) { return attempt(fix); },
+                                   failure_apart_is_final_ ? &failed_apart_ : nullptr});
     // This says more than how the blends got into each other's way. But those that meet may still have room apart.
     made.is_final = made.code() == BL_BLEND_TOO_BIG && !meet_in_mitres();
     return made;
@@ -695,10 +696,12 @@ class marked_blends {
       retry_allowance::spend(before - retry_allowance::spent_so_far());
       init_warnings();
       std::ranges::for_each(warnings, sys_warning);
-    } else {
-      made.result = tried.told.result;
-      made.is_final = true;
+      // Then it may be made after some of the others, too.
+      failure_apart_is_final_ = false;
+      return run_in_turn();
     }
+    made.result = tried.told.result;
+    made.is_final = true;
     return made;
   }
 
@@ -1475,6 +1478,7 @@ class marked_blends {
   bool is_in_parts_ = false;
   std::optional<tunnels_kept> tunnels_stay_;
   ENTITY_LIST failed_apart_;
+  bool failure_apart_is_final_ = true;
   bool has_removed_features_ = false;
 };
 
