@@ -21,6 +21,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/tolerances.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/boolean/known_meetings.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -30,6 +31,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 
@@ -280,6 +282,38 @@ BODY* blend_on_whole_face(FACE const* face, std::vector<inner_corner> const& cor
   return copy;
 }
 
+BODY* copy_without_marks(BODY const* body) {
+  BODY* const copy = copy_body_from_body(body);
+  keep_marks_of({}, copy);
+  return copy;
+}
+
+// Takes away from the body what all the others lack. False if that is nothing.
+bool take_what_all_lack(std::vector<BODY*> const& blended_wholes, BODY* body) {
+  BODY* taken = nullptr;
+  for (BODY* whole : blended_wholes) {
+    BODY* const lost = copy_without_marks(body);
+    check_outcome(api_subtract(whole, lost));
+    if (taken) check_outcome(api_intersect(lost, taken));
+    if (!taken) taken = lost;
+  }
+  if (!taken->lump()) return false;
+  check_outcome(api_subtract(taken, body));
+  return true;
+}
+
+// The same from the other side: leaves what any of them has left.
+void leave_what_any_has(std::vector<BODY*> const& blended_wholes, BODY* body) {
+  BODY* left = nullptr;
+  for (BODY* whole : blended_wholes) {
+    BODY* const part = copy_without_marks(body);
+    check_outcome(api_intersect(whole, part));
+    if (left) check_outcome(api_unite(part, left));
+    if (!left) left = part;
+  }
+  check_outcome(api_intersect(left, body));
+}
+
 }  // namespace
 
 bool meet_at_inner_corners(ENTITY_LIST const& blended) { return !inner_corners_of(blended).empty(); }
@@ -293,17 +327,25 @@ void blend_up_to_inner_corners(BODY* body, ENTITY_LIST const& blended, fix_all c
       if (std::ranges::count(faces, each.face) == 0) faces.push_back(each.face);
     }
   }
-  BODY* taken = nullptr;  // by the blends on all of them
-  for (FACE const* face : faces) {
-    BODY* const lost = copy_body_from_body(body);
-    keep_marks_of({}, lost);
-    check_outcome(api_subtract(blend_on_whole_face(face, corners, body, blended, blend), lost));
-    if (taken) check_outcome(api_intersect(lost, taken));
-    if (!taken) taken = lost;
-  }
+  std::vector<BODY*> wholes;
+  for (FACE const* face : faces) wholes.push_back(blend_on_whole_face(face, corners, body, blended, blend));
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
-  if (!taken->lump()) bl_sys_error(BL_UNFIN_SHEET);
-  check_outcome(api_subtract(taken, body));
+  bool is_any_taken = true;
+  if (bulletin_block([&] { is_any_taken = take_what_all_lack(wholes, body); }).ok()) {
+    if (!is_any_taken) bl_sys_error(BL_UNFIN_SHEET);
+    return;
+  }
+  // What rounds take ends in cusps along the wall on which they rest, unlike what they leave.
+  auto const leave_the_rest = [&] { leave_what_any_has(wholes, body); };
+  if (bulletin_block(leave_the_rest).ok()) return;
+  // Where they cross beside another edge, the two cannot be told apart at the usual resolution, and at the finest, the
+  // crossing is not found twice in the same place.
+  constexpr double fine_enough = 1e-8;
+  {
+    tolerance_scope const fine(QELresabs, std::min<double>(QELresabs, fine_enough));
+    leave_the_rest();
+  }
+  if (!check_changes(body).ok()) bl_sys_error(BL_UNFIN_SHEET);
 }
 
 }  // namespace qel

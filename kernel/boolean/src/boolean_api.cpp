@@ -125,15 +125,21 @@ bool is_sound_around(BODY const* body, ENTITY_LIST faces) {
 // Before, a Boolean that failed was not tried again.
 bool failures_are_resolved_finer() { return version_at_least(17, 0, 0); }
 
-// Returns the faces of the result along which the two met.
-ENTITY_LIST combine_solids(BODY* tool, BODY* blank, BOOL_TYPE type) {
+struct solids_combined {
+  ENTITY_LIST cut_faces;  // of the result, along which the two met
+  bool may_be_wrong_elsewhere;
+};
+
+solids_combined combine_solids(BODY* tool, BODY* blank, BOOL_TYPE type) {
   // Half-spaces may cut, but leave no solid of their own.
   bool const is_endless = !get_body_box(tool).finite() || !get_body_box(blank).finite();
   auto const [graph, is_doubtful] = intersect_whole_bodies(tool, blank);
-  ENTITY_LIST const cut_faces = combine(graph, tool, blank, type, is_doubtful);
-  if (!(is_doubtful || is_endless ? check_body_validity(blank).ok() : is_sound_around(blank, cut_faces)))
+  return {combine(graph, tool, blank, type, is_doubtful), is_doubtful || is_endless};
+}
+
+void check_combined(BODY const* body, solids_combined const& made) {
+  if (!(made.may_be_wrong_elsewhere ? check_body_validity(body).ok() : is_sound_around(body, made.cut_faces)))
     sys_error(BOOL_INVALID_RESULT);
-  return cut_faces;
 }
 
 BODY* sheet_in_world(FACE const* face) {
@@ -176,18 +182,18 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
         for (BODY const* body : {tool, blank}) {
           if ((body->lump() || body->wire()) && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
         }
-        outcome const made = bulletin_block([&] { combine_solids(tool, blank, type); });
+        outcome const made = bulletin_block([&] { check_combined(blank, combine_solids(tool, blank, type)); });
         if (made.ok()) return;
         bool const may_be_finer =
             failures_are_resolved_finer() && may_resolve_finer() && !is_tolerant(tool) && !is_tolerant(blank);
         if (!may_be_finer) check_outcome(made);
         outcome const made_finely = bulletin_block([&] {
-          ENTITY_LIST cut_faces;
+          solids_combined made_so;
           {
             tolerance_scope const fine(QELresabs, finest_resolution);
-            cut_faces = combine_solids(tool, blank, type);
+            made_so = combine_solids(tool, blank, type);
           }
-          if (!is_sound_around(blank, cut_faces)) sys_error(BOOL_INVALID_RESULT);
+          check_combined(blank, made_so);
         });
         if (!made_finely.ok()) check_outcome(made);
       });

@@ -56,6 +56,16 @@ bool clings_to(ENTITY const* entity, QELposition const& point, double reach) {
   return closest_point_on_edge(static_cast<EDGE const*>(entity), point).distance <= reach;
 }
 
+// Where faces cross at a slight angle, the least error in a point's distance from them moves it far along them. At a
+// fine resolution, that makes two points of one.
+bool is_same_slight_crossing(face_pair const& pair, QELposition const& first, QELposition const& second) {
+  constexpr double farthest = 1e-7;
+  constexpr double error = 4e-12;  // Balls are solved to a quarter of that, and each point is on two surfaces.
+  double const gap = distance(first, second);
+  return gap < farthest &&
+         gap * cross(sg_get_face_normal(pair.tool, second), sg_get_face_normal(pair.blank, second)).len() < error;
+}
+
 // An edge that runs through the apex of a cone meets it there, though the intersector may settle a little way off.
 QELposition drawn_to_apex(QELposition const& hit, EDGE const* edge, surface const& shape) {
   constexpr double blur = 100.0;  // in tolerances
@@ -408,7 +418,9 @@ std::vector<meeting_finder::cut> meeting_finder::cuts_of(face_pair const& pair, 
     graph_node const& node = sketch_.node(index);
     if (!(box >> node.position) || std::ranges::count(cuts, index, &cut::node) > 0) continue;
     double const t = range.clamp(reduce_to_range(range, path.natural_period(), path.foot_param(node.position)));
-    if (same_point(path.eval_position(t), node.position, node.reach)) cuts.push_back({t, index});
+    QELposition const point = path.eval_position(t);
+    if (same_point(point, node.position, node.reach) || is_same_slight_crossing(pair, point, node.position))
+      cuts.push_back({t, index});
   }
   std::ranges::sort(cuts, {}, &cut::param);
   if (!is_loop) return cuts;
