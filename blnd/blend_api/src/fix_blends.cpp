@@ -612,16 +612,12 @@ class marked_blends {
     return may_reshape_ && blends_may_outgrow_angular_corners() && is_solid_body(body_) &&
            qel::outgrow_angular_corners(entities_);
   }
-  run_record run_round_angular_corners() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
-    return attempt([&] { blend_angular_corners(body_, entities_, fix_part); });
-  }
+  run_record run_round_angular_corners() { return run_by(blend_angular_corners, /*parts_may_reshape=*/true); }
   bool go_round_tight_corners_of_low_walls() const {
     return may_reshape_ && has_tight_corners_of_low_walls(entities_) && is_solid_body(body_);
   }
   run_record run_round_tight_corners_of_low_walls() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
-    return attempt([&] { round_tight_corners_of_low_walls(body_, entities_, fix_part); });
+    return run_by(round_tight_corners_of_low_walls, /*parts_may_reshape=*/true);
   }
   bool outgrow_the_land_in_corners() const {
     int const code = tried.told.code();
@@ -650,10 +646,7 @@ class marked_blends {
     return may_reshape_ && ridges_may_be_narrower_than_chamfers() && is_solid_body(body_) &&
            has_tight_ridges(entities_);
   }
-  run_record run_past_ridges() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
-    return attempt([&] { chamfer_tight_ridges(body_, entities_, fix_part); });
-  }
+  run_record run_past_ridges() { return run_by(chamfer_tight_ridges, /*parts_may_reshape=*/true); }
 
   bool have_balls_for_sheets() const { return is_solid_body(body_) && are_ridges_round_balls(entities_); }
   run_record run_with_balls_in_corners() {
@@ -823,18 +816,12 @@ class marked_blends {
   bool would_run_over_a_wall() const {
     return springs_end_at_thin_walls() && may_run_over_a_wall() && is_too_big_for_its_faces(entities_);
   }
-  run_record run_up_to_walls() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_up_to_walls(body_, entities_, fix_part); });
-  }
+  run_record run_up_to_walls() { return run_by(blend_up_to_walls); }
 
   bool would_fill_past_a_wall() const {
     return springs_end_at_thin_walls() && may_reshape_ && is_solid_body(body_) && fills_past_low_walls(entities_);
   }
-  run_record run_fill_up_to_walls() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { fill_up_to_walls(body_, entities_, fix_part); });
-  }
+  run_record run_fill_up_to_walls() { return run_by(fill_up_to_walls); }
 
   // The radius of plain rounds on edges alone, if they are all equal, in the lengths of the placed body.
   std::optional<double> common_radius() const {
@@ -909,10 +896,7 @@ class marked_blends {
     return may_reshape_ && is_solid_body(body_) && blends_rest_beside_notches() &&
            (fills_up_to_notched_edge(entities_) || fills_up_to_sloping_edge(entities_));
   }
-  run_record run_past_notches() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_notches(body_, entities_, fix_part); });
-  }
+  run_record run_past_notches() { return run_by(blend_past_notches); }
 
   // The fillet of such a foot takes the place of the slope's lower end. Its neighbours run into it there.
   bool have_feet_below_slopes() const {
@@ -1064,10 +1048,7 @@ class marked_blends {
   }
   // Or the side of the notch, carried on, would lead the blend out past the end of the wall.
   bool were_parted_below_a_notch() const { return is_in_parts_ && end_at_notched_walls(); }
-  run_record run_below_notched_ends() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_below_notched_ends(body_, entities_, fix_part); });
-  }
+  run_record run_below_notched_ends() { return run_by(blend_below_notched_ends); }
 
   // Mostly the blends run out on a slot that they cover in part.
   bool come_over_slots() const {
@@ -1109,14 +1090,8 @@ class marked_blends {
     return may_reshape_ && holes_stay_open_below_blends() && all_are(convex_edge_class) &&
            round_corners_lie_under_bosses(entities_) && is_solid_body(body_);
   }
-  run_record run_before_building() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_before_building(body_, entities_, fix_part); });
-  }
-  run_record run_before_drilling() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_before_drilling(body_, entities_, fix_part); });
-  }
+  run_record run_before_building() { return run_by(blend_before_building); }
+  run_record run_before_drilling() { return run_by(blend_before_drilling); }
 
   bool go_past_notches_of_edges() const { return may_reshape_ && is_solid_body(body_) && edges_are_notched(entities_); }
   bool pass_thin_lugs() const {
@@ -1163,10 +1138,7 @@ class marked_blends {
   bool may_be_parted_from_feet() const {
     return may_reshape_ && may_cross_on_solid() && !joined_to_feet(entities_).empty();
   }
-  run_record run_apart_from_feet() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_apart_from_feet(body_, entities_, fix_part); });
-  }
+  run_record run_apart_from_feet() { return run_by(blend_apart_from_feet); }
 
   // As those of one stretch do whose two ends come to the same short edge.
   bool cross_at_their_ends() const {
@@ -1220,10 +1192,7 @@ class marked_blends {
   bool go_round_a_wall() const {
     return may_reshape_ && rims_may_join_opposed_corners() && have_opposed_corners(entities_) && is_solid_body(body_);
   }
-  run_record run_opposed_corners_apart() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_opposed_corners_apart(body_, entities_, fix_part); });
-  }
+  run_record run_opposed_corners_apart() { return run_by(blend_opposed_corners_apart); }
 
   // Otherwise the ball would come to rest on the end of the floor, or the fillet would have no cap there.
   bool come_round_past_their_floor() const {
@@ -1234,10 +1203,7 @@ class marked_blends {
     return may_reshape_ && fillets_pass_the_end_of_their_floor() && go_round_wall_on_floor(entities_) &&
            is_solid_body(body_);
   }
-  run_record run_on_longer_floors() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_on_longer_floors(body_, entities_, fix_part); });
-  }
+  run_record run_on_longer_floors() { return run_by(blend_on_longer_floors); }
 
   // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
   bool go_round_holes() const {
@@ -1249,10 +1215,7 @@ class marked_blends {
            std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) && std::ranges::any_of(entities_, is_rim) &&
            are_plain_networks(entities_);
   }
-  run_record run_networks_apart() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
-    return attempt([&] { blend_networks_apart(body_, entities_, fix_part); });
-  }
+  run_record run_networks_apart() { return run_by(blend_networks_apart, /*parts_may_reshape=*/true); }
 
   // These ask for nothing where no cut can be made.
   bool stop_at_edge_ends() const { return !squared_ends::in_force && have_stops_at_edge_ends(entities_); }
@@ -1271,14 +1234,8 @@ class marked_blends {
            comes_to_sloping_borders(entities_);
   }
   bool may_roll_on_at_slant() const { return come_to_borders_at_slant() && may_roll_on_past_borders(entities_); }
-  run_record run_past_borders() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_borders(body_, entities_, fix_part); });
-  }
-  run_record run_up_to_borders() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_up_to_borders(body_, entities_, fix_part); });
-  }
+  run_record run_past_borders() { return run_by(blend_past_borders); }
+  run_record run_up_to_borders() { return run_by(blend_up_to_borders); }
 
   // Where one of several blends that meet has no cap, it would have none alone, either, and that takes long.
   bool find_no_end_together() const {
@@ -1305,63 +1262,42 @@ class marked_blends {
     return may_reshape_ && chamfers_pass_the_tip_of_their_land() && come_to_tips_of_lands(entities_) &&
            is_solid_body(body_);
   }
-  run_record run_past_tips() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_tips_of_lands(body_, entities_, fix_part); });
-  }
+  run_record run_past_tips() { return run_by(blend_past_tips_of_lands); }
 
   bool have_inner_mitres() const {
     return may_reshape_ && mitres_may_run_over_several_faces() && meet_at_inner_corners(entities_) &&
            is_solid_body(body_);
   }
-  run_record run_up_to_inner_corners() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
-    return attempt([&] { blend_up_to_inner_corners(body_, entities_, fix_part); });
-  }
+  run_record run_up_to_inner_corners() { return run_by(blend_up_to_inner_corners, /*parts_may_reshape=*/true); }
 
   bool find_no_end_at_rims() const {
     return may_reshape_ && slopes_cut_blends_off() && end_at_sloping_rims(entities_) && is_solid_body(body_);
   }
-  run_record run_up_to_sloping_rims() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, true); };
-    return attempt([&] { blend_up_to_sloping_rims(body_, entities_, fix_part); });
-  }
+  run_record run_up_to_sloping_rims() { return run_by(blend_up_to_sloping_rims, /*parts_may_reshape=*/true); }
 
   bool come_to_no_wall() const {
     return may_reshape_ && blends_may_stop_before_other_faces() && is_solid_body(body_) && pass_next_walls(entities_);
   }
-  run_record run_past_next_walls() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_next_walls(body_, entities_, fix_part); });
-  }
+  run_record run_past_next_walls() { return run_by(blend_past_next_walls); }
 
   // The ball would go on along the foot of the wall.
   bool leave_a_side_no_land() const {
     return may_reshape_ && rounds_may_crowd_a_side() && both_kinds_meet() && crowd_a_side_at_its_wall(entities_) &&
            is_solid_body(body_);
   }
-  run_record run_past_crowded_side() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_crowded_side(body_, entities_, fix_part); });
-  }
+  run_record run_past_crowded_side() { return run_by(blend_past_crowded_side); }
 
   bool end_before_next_face() const {
     return may_reshape_ && rounds_may_end_beyond_their_wall() && is_solid_body(body_) &&
            come_to_near_end_walls(entities_);
   }
-  run_record run_past_near_end_walls() {
-    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
-    return attempt([&] { blend_past_near_end_walls(body_, entities_, fix_part); });
-  }
+  run_record run_past_near_end_walls() { return run_by(blend_past_near_end_walls); }
 
   bool come_to_ends_of_floors() const {
     return may_reshape_ && blends_may_stop_before_other_faces() && is_solid_body(body_) &&
            come_to_ends_at_slant(entities_);
   }
-  run_record run_past_ends_of_floors() {
-    auto const fix = [](BODY* body, ENTITY_LIST const& entities) { fix_to_the_ends(body, entities, false); };
-    return attempt([&] { blend_past_ends_of_floors(body_, entities_, fix); });
-  }
+  run_record run_past_ends_of_floors() { return run_by(blend_past_ends_of_floors); }
 
   // As a last way, that would serve wide blends only, and the volume would jump from the size on that needs it.
   bool come_to_slight_bends_first() const {
@@ -1451,6 +1387,13 @@ class marked_blends {
       bl_sys_error(BL_UNFIN_SHEET);  // to undo them
     });
     return made;
+  }
+
+  // With a function that has the parts made on bodies of its own.
+  template <class Blend>
+  run_record run_by(Blend blend, bool parts_may_reshape = false) const {
+    auto const fix_part = [&](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, parts_may_reshape); };
+    return attempt([&] { blend(body_, entities_, fix_part); });
   }
 
   run_record attempt(api_step fix) const {
