@@ -44,7 +44,10 @@ replaced_edges::replaced_edges(ENTITY_LIST const& blended)
   beside_concave_->add_ent(concave);
   for (ENTITY_LIST const* faces : {&convex, &concave}) {
     for (ENTITY const* face : *faces) {
-      for (EDGE const* side : edges_of(face)) known_.add(faces_of(side));
+      for (EDGE const* side : edges_of(face)) {
+        known_.add(faces_of(side));
+        if (side->geometry() && !blended.contains(side)) sides_.push_back(side->geometry()->equation().make_copy());
+      }
     }
   }
 }
@@ -57,10 +60,13 @@ ENTITY_LIST replaced_edges::find(edge_convexity_class earlier, double radius) co
   auto const is_new = [&](FACE const* face) {
     return !known_.contains(face) && !beside_convex_->list().contains(face) && !beside_concave_->list().contains(face);
   };
+  auto const was_there = [&](EDGE const* edge) {
+    return std::ranges::any_of(sides_, [&](auto const& side) { return side->test_point_tol(edge->mid_pos()); });
+  };
   for (ENTITY const* face : beside) {
     for (EDGE* edge : edges_of(face)) {
       if (std::ranges::any_of(faces_of(edge), is_new) && blend_edge_convexity(edge) == kind && !blended(edge) &&
-          !is_too_tight_for_a_ball(edge, radius))
+          !is_too_tight_for_a_ball(edge, radius) && !was_there(edge))
         found.add(edge);
     }
   }

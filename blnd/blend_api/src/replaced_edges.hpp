@@ -5,7 +5,11 @@
 // stands near the rim of its plate, and its fillet comes out past that: the rim's round can have the edge there.
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/collection.hpp"
 
 namespace qel {
@@ -22,15 +26,16 @@ class replaced_edges {
   // While these edges are there.
   explicit replaced_edges(ENTITY_LIST const& blended);
 
-  // The edges that part the faces that were beside them from new ones, have their convexity and no blend yet. None
-  // unless the earlier blends had the other convexity: those of the same leave such edges wherever they end. Nor where
-  // more than two of these blends met, since nothing tells how they would do that now. Nor where a ball of that radius
-  // has no room; 0 stands for another blend.
+  // The edges that part the faces that were beside them from new ones, lie where there was none, have their convexity
+  // and no blend yet. None unless the earlier blends had the other convexity: those of the same leave such edges
+  // wherever they end. Nor where more than two of these blends met, since nothing tells how they would do that now. Nor
+  // where a ball of that radius has no room; 0 stands for another blend.
   ENTITY_LIST find(edge_convexity_class earlier, double radius) const;
 
  private:
   scoped_entity<LOP_PROTECTED_LIST> beside_convex_, beside_concave_;
-  ENTITY_LIST known_;  // These faces, and those around them.
+  ENTITY_LIST known_;                          // These faces, and those around them.
+  std::vector<std::unique_ptr<curve>> sides_;  // Of these faces, but for the edges to be blended.
 };
 
 }  // namespace qel
