@@ -425,7 +425,7 @@ class transition_table : cap_rf {
 
   bool may_rest_on_far_edge(bl_ent_list const& cap) const {
     EDGE const* const far = entity_cast<EDGE>(cap.next->entity);
-    return cap.kind == bl_option_univex || (far && sequence && !touches_sequence(far, *sequence));
+    return far && sequence ? !touches_sequence(far, *sequence) : cap.kind == bl_option_univex;
   }
 
   static bool is_rollon(bl_ent_list const* option) { return option && !option->is_cap(); }
