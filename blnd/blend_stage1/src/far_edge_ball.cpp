@@ -66,16 +66,6 @@ bool is_past_a_face_at_both_ends(blend_seq const& seq) {
   return is_past(seq.first, false) && is_past(seq.last, true);
 }
 
-// Whether the face goes on beyond an end of the edge, on the other side of it, where no ball is too wide for it.
-bool widens_beyond(EDGE const* edge, FACE const* face) {
-  COEDGE const* const side = edge->coedge()->face() == face ? edge->coedge() : edge->coedge()->partner();
-  if (!side || side->face() != face) return false;
-  auto const turns_out = [](COEDGE const* before, COEDGE const* after) {
-    return dot(cross(coedge_end_dir(before), coedge_start_dir(after)), coedge_end_norm(before)) < -QELresnor;
-  };
-  return turns_out(side->previous(), side) || turns_out(side, side->next());
-}
-
 // Whether the edge only cuts off the ball, as it leads away from an end of the chain.
 bool cuts_off(EDGE const* far, EDGE const* blended) {
   return std::ranges::any_of(
@@ -176,8 +166,7 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     }
     if (far.empty()) goes_elsewhere = true;
     for (EDGE* edge : far) {
-      bool const comes_back = leads_to_ridge(edge, seq) && !is_past_a_face_at_both_ends(seq);
-      if (comes_back || widens_beyond(edge, round->left_face()) || widens_beyond(edge, round->right_face())) {
+      if (leads_to_ridge(edge, seq) && !is_past_a_face_at_both_ends(seq)) {
         if (found) found->lose();
         seq.far_edges.clear();
         return nullptr;
