@@ -49,6 +49,7 @@ struct in_turn_notes {
   bool are_rounds = false;
   bool has_used_up_a_network = false;
   bool has_broken_a_network = false;  // Or used it up.
+  ENTITY_LIST taken_end_walls;        // In which a later one was to end.
 };
 
 // Edges whose blends are to be joined. An earlier network that has taken away a corner of them, one between two others,
@@ -67,6 +68,10 @@ class awaited_network {
       if (edge->start() == edge->end()) continue;
       for (VERTEX* end : {edge->start(), edge->end()}) (ends.contains(end) ? corners_ : ends).add(end);
     }
+    edge_convexity_class const kind = common_convexity(graph);
+    for (ENTITY* end : ends) {
+      if (!corners_.contains(end)) end_walls_.push_back(walls_at_risk(static_cast<VERTEX*>(end), kind));
+    }
     gap_count_ = count_gaps();
   }
 
@@ -74,6 +79,19 @@ class awaited_network {
   bool is_broken() const {
     return (pieces_->list().iteration_count() != edge_count_ && count_gaps() > gap_count_) ||
            std::ranges::any_of(corners_, &ENTITY::is_lost);
+  }
+
+  // Those in which a blend was to end, and now ends in another face.
+  ENTITY_LIST lost_end_walls() const {
+    ENTITY_LIST around, lost;
+    for (ENTITY const* piece : pieces_->list()) {
+      for (VERTEX const* end : {static_cast<EDGE const*>(piece)->start(), static_cast<EDGE const*>(piece)->end()})
+        around.add(faces_of(end));
+    }
+    for (ENTITY_LIST const& walls : end_walls_) {
+      if (std::ranges::none_of(walls, [&](ENTITY const* wall) { return around.contains(wall); })) lost.add(walls);
+    }
+    return lost;
   }
 
   void begin() { is_begun_ = true; }
@@ -94,6 +112,25 @@ class awaited_network {
   }
 
  private:
+  // The faces in which the blend is to end, if blends of the same convexity could use them up.
+  ENTITY_LIST walls_at_risk(VERTEX const* end, edge_convexity_class kind) const {
+    ENTITY_LIST beside, walls;
+    for (EDGE const* edge : edges_of(end)) {
+      if (contains(edge)) beside.add(faces_of(edge));
+    }
+    for (FACE* face : faces_of(end)) {
+      if (beside.contains(face)) continue;
+      walls.add(face);
+      bool has_blends = false;
+      for (EDGE const* edge : edges_of(face)) {
+        if (!find_ffblend_attrib(edge)) continue;
+        if (blend_edge_convexity(edge) != kind) return {};
+        has_blends = true;
+      }
+      if (!has_blends) return {};
+    }
+    return walls;
+  }
   // Up to a constant.
   int count_gaps() const {
     ENTITY_LIST vertices;
@@ -111,6 +148,7 @@ class awaited_network {
   int edge_count_ = 0;
   int gap_count_ = 0;
   ENTITY_LIST corners_;
+  std::vector<ENTITY_LIST> end_walls_;
 };
 
 // The edges and vertices that a call is to blend. It follows them through the fixes, so that the piece of an edge that
@@ -273,7 +311,8 @@ class blend_request {
         std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
     if (network == networks_.end() || (graph.empty() && network->is_begun())) return graph;
     notes.has_broken_a_network = network->is_broken();
-    if (notes.has_broken_a_network) bl_sys_error(BL_BLEND_TOO_BIG, start);
+    notes.taken_end_walls = network->lost_end_walls();
+    if (notes.has_broken_a_network || !notes.taken_end_walls.empty()) bl_sys_error(BL_BLEND_TOO_BIG, start);
     network->begin();
     return graph;
   }
@@ -530,6 +569,17 @@ class edge_call {
     return run_for_free(sorted, {.edges_may_be_replaced = true, .networks_keep_their_order = true});
   }
 
+  bool have_taken_end_walls() const { return !taken_end_walls_.empty(); }
+  run_record run_walls_last() {
+    std::vector<EDGE*> order = edges_.array<EDGE>();
+    std::ranges::stable_partition(order, [this](EDGE const* edge) {
+      return std::ranges::none_of(faces_of(edge), [this](FACE const* face) { return taken_end_walls_.contains(face); });
+    });
+    ENTITY_LIST sorted;
+    for (EDGE* edge : order) sorted.add(edge);
+    return run_for_free(sorted, {.networks_keep_their_order = true});
+  }
+
   bool has_broken_rounds() const { return has_broken_rounds_; }
   run_record run_along_replaced_edges() { return run_for_free(edges_, {.edges_may_be_replaced = true}); }
 
@@ -630,6 +680,7 @@ class edge_call {
     made.several_networks = notes.several_networks;
     more_than_two_networks_ = notes.more_than_two_networks;
     has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
+    taken_end_walls_.add(notes.taken_end_walls);
     rims_came_late_ = rims_came_late_ || made.rims_came_late;
     if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
@@ -643,6 +694,7 @@ class edge_call {
   bool coarser_fixes_may_help_ = false;
   bool more_than_two_networks_ = false;
   bool has_broken_rounds_ = false;
+  ENTITY_LIST taken_end_walls_;
   bool rims_came_late_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
@@ -652,6 +704,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
+    {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
@@ -665,6 +718,7 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
+    {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
