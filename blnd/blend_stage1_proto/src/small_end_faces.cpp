@@ -26,6 +26,10 @@ namespace {
 
 constexpr double square_stop = 90.0;
 
+bool only_touches(curve_surf_int const& hit) {
+  return hit.low_rel == hit.high_rel && (hit.low_rel == curve_in_tangent || hit.low_rel == curve_out_tangent);
+}
+
 // The end of a blended edge, from one of its two faces.
 class end_side {
  public:
@@ -76,9 +80,10 @@ class end_side {
     if (!spring || !wing_->edge()->geometry()) return std::nullopt;
     curve_surf_list const hits =
         int_cur_sur(*spring, end_face()->geometry()->equation(), curve_bounds(support_->point_curve->param_range()));
-    curve_surf_int const* nearest = hits.get();
-    for (curve_surf_int const* hit = nearest; hit; hit = hit->next.get()) {
-      if (std::fabs(hit->param - param) < std::fabs(nearest->param - param)) nearest = hit;
+    curve_surf_int const* nearest = nullptr;
+    for (curve_surf_int const& hit : records_of(hits)) {
+      if (only_touches(hit)) continue;
+      if (!nearest || std::fabs(hit.param - param) < std::fabs(nearest->param - param)) nearest = &hit;
     }
     if (!nearest) return std::nullopt;
     edge_foot const foot = closest_point_on_edge(wing_->edge(), nearest->int_point);
