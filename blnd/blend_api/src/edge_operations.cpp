@@ -7,6 +7,7 @@
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_api/src/alike_networks.hpp"
 #include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
@@ -442,6 +443,13 @@ ENTITY_LIST edges_beside(ENTITY_LIST const& handled, ENTITY_LIST const& edges) {
   return rest;
 }
 
+// None where there are no two pairs of networks.
+std::optional<alike_networks> order_by_likeness(std::vector<ENTITY_LIST> graphs, ENTITY_LIST const& handled) {
+  std::erase_if(graphs, [&](ENTITY_LIST const& graph) { return handled.contains(graph.first()); });
+  if (!equal_features_are_blended_alike() || graphs.size() < 3) return std::nullopt;
+  return alike_networks(graphs);
+}
+
 // Each network is held against the request as it is made, but a later one may spoil it. Those that have shared a fix
 // lie out of reach of all others.
 void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several, api_step make_in_turn) {
@@ -465,9 +473,12 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   } else if (handled.contains(start)) {
     start = request.next_marked_edge();
   }
+  std::optional<alike_networks> order = order_by_likeness(graphs, handled);
   auto const make = [&] {
     while (start) {
+      if (order) start = order->begin_before(start);
       ENTITY_LIST const graph = request.begin_graph_of(start, notes);
+      if (order) order->begin(graph);
       notes.several_networks = notes.several_networks || !handled.empty() || first_unhandled_edge(request, graph);
       handled.add(start);
       handled.add(graph);
@@ -513,10 +524,13 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
     return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
   };
   if (together.contains(start)) start = next();
+  std::optional<alike_networks> order = order_by_likeness(graphs, together);
   auto const make = [&] {
     int last_foot = -1;  // of those made so far, by its place in the list
     for (; start; start = next()) {
+      if (order) start = order->begin_before(start);
       ENTITY_LIST const graph = request.begin_graph_of(start, notes);
+      if (order) order->begin(graph);
       std::optional<networks_in_another_order> other;
       if (request.is_listed_before(last_foot, graph)) other.emplace();
       last_foot = request.place_of_last_foot(graph, last_foot);
