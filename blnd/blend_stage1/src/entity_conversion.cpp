@@ -893,6 +893,21 @@ bool ends_at_a_foot(ATTRIB_FFBLEND const& att, ENTITY const* support) {
          (member->seq->first != member->seq->last || lies_between_two_feet(att, foot));
 }
 
+// The same for a fillet that goes on round an older round and comes to the end of the floor, at which its chain ends.
+bool ends_at_a_rim(ATTRIB_FFBLEND const& att, ENTITY const* support) {
+  EDGE const* const rim = entity_cast<EDGE>(support);
+  blend_edge const* const member = rim ? current_blend_edge(att.blended_edge()) : nullptr;
+  blend_seq const* const chain = member ? member->seq : nullptr;
+  if (!chain || !chain->last || chain->first == chain->last || att.convex() ||
+      blend_edge_convexity(rim) != convex_edge_class || !balls_may_outgrow_the_faces_beside_some_edges()) {
+    return false;
+  }
+  return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+    VERTEX const* const last = (end == at_end ? chain->last : chain->first)->vertex(end);
+    return !chain->node(end) && (last == rim->start() || last == rim->end());
+  });
+}
+
 // Where a convex blend has rolled on from its face up an older fillet, the edge between the two.
 EDGE const* edge_of_fillet_under_ball(ATTRIB_FFBLEND const& att, ENTITY const* support, blend_side side) {
   FACE const* const fillet = entity_cast<FACE>(support);
@@ -1137,6 +1152,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   pass_edges_at_the_ends(*this, first, second, centre);
   if (first == second) return nullptr;
   if (!param && (ends_at_a_foot(*this, first) || ends_at_a_foot(*this, second))) return nullptr;
+  if (!param && (ends_at_a_rim(*this, first) || ends_at_a_rim(*this, second))) return nullptr;
   if (!param && leaves_a_shaft(*this)) return nullptr;
   if (tips_of_faces_carry_no_ball() && is_past_a_far_corner(this)) return nullptr;
   ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
