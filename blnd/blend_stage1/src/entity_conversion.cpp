@@ -116,6 +116,7 @@ class ball_search {
   bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
   bool rest_beyond(blend_side side, EDGE* near, left_and_right<point_face_containment> const& within, placement& ball);
   bool touches_only_edges(placement const& ball) const;
+  bool touches_smooth_border(blend_side side, QELposition const& centre) const;
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
@@ -609,6 +610,15 @@ bool ball_search::covers_passed_edge(QELposition const& centre) const {
   return is_ATTRIB_CONST_ROUND(att_) && std::ranges::any_of(passed_, is_covered);
 }
 
+// Whether the ball touches the face where that goes over smoothly into the next one.
+bool ball_search::touches_smooth_border(blend_side side, QELposition const& centre) const {
+  FACE const* const face = att_->side_face(side);
+  QELposition const touch = face->geometry()->equation().find_foot(centre).point;
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* border) {
+    return bl_edge_mid_smooth(border->edge()) && closest_point_on_edge(border->edge(), touch).distance < QELresabs;
+  });
+}
+
 void ball_search::search(int depth) {
   if (depth >= max_faces_rolled_over || !att_->left_face() || !att_->right_face()) return;
   placement ball;
@@ -619,7 +629,8 @@ void ball_search::search(int depth) {
   }
   if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(att_)) {
     for (blend_side const side : {left_side, right_side}) {
-      if (within[side] == point_boundary_face && within[opposite(side)] == point_outside_face)
+      if (within[side] == point_boundary_face &&
+          (within[opposite(side)] == point_outside_face || touches_smooth_border(side, ball.centre)))
         within[side] = point_inside_face;
     }
   }
