@@ -12,6 +12,7 @@
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/pad_lands.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
@@ -224,12 +225,14 @@ class blend_request {
     return nullptr;
   }
 
-  // What to fix next: a graph, and all that it is to meet in ridges.
+  // What to fix next: a graph, and all that it is to meet in ridges, or to pass a lug or a hole with.
   ENTITY_LIST begin_graph_of(ENTITY* start, in_turn_notes& notes) {
     ENTITY_LIST graph = begin_single_graph_of(start, notes);
-    if (!crossing_->list().contains(start)) return graph;
-    for (ENTITY* other : crossing_->list()) {
-      if (is_EDGE(other) && !graph.contains(other)) graph.add(begin_single_graph_of(other, notes));
+    for (scoped_entity<LOP_PROTECTED_LIST> const& each : made_together_) {
+      if (!each->list().contains(start)) continue;
+      for (ENTITY* other : each->list()) {
+        if (is_EDGE(other) && !graph.contains(other)) graph.add(begin_single_graph_of(other, notes));
+      }
     }
     return graph;
   }
@@ -251,7 +254,8 @@ class blend_request {
     }
     ENTITY_LIST crossing = crossing_on_lands(awaited);
     crossing.add(joined_by_corner_features(awaited));
-    if (!is_tvk_chamfer_graph(crossing)) crossing_->add_ent(crossing);
+    make_together(crossing);
+    if (blends_pass_behind_thin_lugs()) join_past_notches(awaited);
   }
 
   // Networks whose feet would meet in a corner that a pin or hole has taken away.
@@ -273,6 +277,28 @@ class blend_request {
   }
 
  private:
+  void join_past_notches(ENTITY_LIST const& awaited) {
+    for (ENTITY_LIST const& graph : graphs()) {
+      if (!awaited.contains(graph.first())) continue;
+      ENTITY_LIST joined;
+      for (ENTITY* piece : pieces_to_blend_past_notches(graph)) {
+        if (awaited.contains(piece)) joined.add(graph_of(piece));
+      }
+      make_together(joined);
+    }
+  }
+
+  // Those that share any have to share all.
+  void make_together(ENTITY_LIST networks) {
+    if (networks.empty() || is_tvk_chamfer_graph(networks)) return;
+    std::erase_if(made_together_, [&](scoped_entity<LOP_PROTECTED_LIST> const& other) {
+      bool const is_shared = std::ranges::any_of(other->list(), [&](ENTITY* each) { return networks.contains(each); });
+      if (is_shared) networks.add(other->list());
+      return is_shared;
+    });
+    made_together_.emplace_back(new LOP_PROTECTED_LIST)->add_ent(networks);
+  }
+
   opt_ref<ENTITY_LIST const> limit() const {
     if (only_listed_blends_are_made()) return entities();
     return NULL_REF;
@@ -320,7 +346,7 @@ class blend_request {
 
   scoped_entity<LOP_PROTECTED_LIST> members_;
   int listed_count_ = 0;
-  scoped_entity<LOP_PROTECTED_LIST> crossing_{new LOP_PROTECTED_LIST};  // On lands that have no room for them.
+  std::vector<scoped_entity<LOP_PROTECTED_LIST>> made_together_;  // In one fix for each.
   ENTITY_LIST finished_faces_;
   repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;

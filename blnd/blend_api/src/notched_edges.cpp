@@ -26,6 +26,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 
@@ -42,7 +43,7 @@ bool is_the_same_all_along(ATTRIB_FFBLEND const* blend) {
 
 struct piece {
   edge_track::part place;
-  EDGE const* edge;
+  EDGE* edge;
 };
 
 // Between two marked pieces that follow each other on their track: a hole, or something that stands there.
@@ -51,6 +52,7 @@ struct notch {
   edge_track::part place, with_pieces;
   double reach;
   ATTRIB_FFBLEND const* blend;
+  std::array<EDGE*, 2> pieces;
   std::vector<QELposition> outline;  // points of its rims in the two faces, within reach of the blend
   std::vector<FACE const*> walls;    // beyond those
   bool is_hole = false, is_standing = false;
@@ -78,9 +80,16 @@ struct notch {
     return leads_on_by_next(side, end) ? side->next() : side->previous();
   }
 
+  // The boundary of a face may lead from one piece to the other by way of an edge that lies far from both.
+  bool may_meet_blend_of(EDGE const* rim) const {
+    double const gap = reach + reach_of_blend(rim);
+    return !std::isfinite(gap) ||
+           !std::ranges::all_of(pieces, [&](EDGE const* piece) { return plainly_further_apart(rim, piece, gap); });
+  }
+
   void add_rim_part(COEDGE const* rim) {
     if (!rim->edge()->geometry() || !rim->partner()) return;
-    is_blended = is_blended || find<ATTRIB_BLEND>(rim->edge());
+    is_blended = is_blended || (find<ATTRIB_BLEND>(rim->edge()) && may_meet_blend_of(rim->edge()));
     bool is_near = false;
     auto const look_at = [&](double share) {
       QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
@@ -118,7 +127,7 @@ struct notch {
 std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std::vector<EDGE*> const& edges) {
   constexpr double widest = 2.0 / 3.0 * QEL_PI;
   std::vector<piece> pieces;
-  for (EDGE const* edge : edges) {
+  for (EDGE* edge : edges) {
     std::optional<edge_track> const own = edge_track::of(edge);
     if (own && own->is_same_as(along)) pieces.push_back({along.part_along(edge), edge});
   }
@@ -139,7 +148,8 @@ std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std:
     edge_track::part const between{before.place.to, after.place.from};
     double const width = between.to - between.from;
     if (width < QELresabs || (along.is_circle() && width > widest) || !is_alike(before) || !is_alike(after)) continue;
-    notch each{along, between, {before.place.from, after.place.to}, reach_of_blend(blended), own, {}, {}};
+    edge_track::part const with_pieces{before.place.from, after.place.to};
+    notch each{along, between, with_pieces, reach_of_blend(blended), own, {before.edge, after.edge}, {}, {}};
     each.add_rims(before, after);
     found.push_back(std::move(each));
   }
@@ -296,15 +306,27 @@ std::vector<QELposition> places_on_rims(std::vector<notch> const& notches) {
   return places;
 }
 
-}  // namespace
-
-bool edges_are_notched(ENTITY_LIST const& blended) {
-  std::vector<notch> const found = notches_beside(blended);
+bool can_all_be_passed(std::vector<notch> const& notches) {
   auto const can_be_passed = [&](notch const& each) {
     return std::isfinite(each.reach) && each.is_hole != each.is_standing && !each.is_blended &&
-           each.along.is_convex() == found.front().along.is_convex();
+           each.along.is_convex() == notches.front().along.is_convex();
   };
-  return !found.empty() && std::ranges::all_of(found, can_be_passed);
+  return !notches.empty() && std::ranges::all_of(notches, can_be_passed);
+}
+
+}  // namespace
+
+bool edges_are_notched(ENTITY_LIST const& blended) { return can_all_be_passed(notches_beside(blended)); }
+
+ENTITY_LIST pieces_to_blend_past_notches(ENTITY_LIST const& blended) {
+  ENTITY_LIST pieces;
+  if (!end_at_thin_lugs(blended) && !pass_over_low_holes(blended)) return pieces;
+  std::vector<notch> const notches = notches_beside(blended);
+  if (!can_all_be_passed(notches)) return pieces;
+  for (notch const& each : notches) {
+    for (EDGE* piece : each.pieces) pieces.add(piece);
+  }
+  return pieces;
 }
 
 bool end_at_thin_lugs(ENTITY_LIST const& blended) {

@@ -21,6 +21,9 @@ bool end_at_thin_lugs(ENTITY_LIST const& blended);
 // Whether a concave blend ends at a hole that is lower, and goes on beyond that. If the pieces were blended each on its
 // own, a gap would be left over the hole.
 bool pass_over_low_holes(ENTITY_LIST const& blended);
+// All the pieces of edges that blends which go on past such lugs or holes are made along, whatever network they belong
+// to. Empty if none of the blends does so.
+ENTITY_LIST pieces_to_blend_past_notches(ENTITY_LIST const& blended);
 void blend_notched_edges(BODY* body, ENTITY_LIST const& blended,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
