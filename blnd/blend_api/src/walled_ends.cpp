@@ -46,15 +46,26 @@ bool goes_on_past(EDGE const* wing, VERTEX const* near_end, EDGE const* edge) {
   });
 }
 
+// Which way the edge leads there from that end, if it goes on beyond the end. The back of a lug on a round rim is
+// square to that in its middle, and not at the end of the edge.
+QELunit_vector inwards_beside(EDGE const* edge, VERTEX const* end, QELposition const& place) {
+  curve const& path = edge->geometry()->equation();
+  auto const along = [&](QELposition const& point) { return path.eval_direction(path.foot_param(point)); };
+  QELunit_vector const there = along(place);
+  bool const is_start = edge->start() == end;
+  bool const runs_inwards = (dot(along(end->position()), edge_dir_at(edge, end)) > 0.0) == is_start;
+  return runs_inwards ? there : -there;
+}
+
 // The foot of the face in which the wall goes on past the wing.
 EDGE const* foot_beyond_bend(EDGE const* wing, VERTEX const* vertex, EDGE const* edge) {
-  QELunit_vector const inwards = edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
   for (COEDGE const* coedge : coedges_of(wing)) {
     if (!edge->coedge(coedge->face())) continue;
     COEDGE const* const next = coedge->start() == vertex ? coedge->next() : coedge->previous();
     FACE const* const wall = face_across(next);
     if (wall && blend_edge_convexity(next->edge()) == concave_edge_class &&
-        dot(sg_get_face_normal(wall, coedge_mid_pos(next)), inwards) > QELresnor)
+        dot(sg_get_face_normal(wall, coedge_mid_pos(next)), inwards_beside(edge, vertex, coedge_mid_pos(next))) >
+            QELresnor)
       return next->edge();
   }
   return nullptr;
