@@ -170,10 +170,14 @@ ENTITY_LIST fix_distant_networks(std::vector<ENTITY_LIST> const& networks) {
   if (networks.size() < 2 || !distant_networks_share_a_fix() || !are_in_plain_solids(networks)) return {};
   surroundings const around(networks);
   std::vector<bool> const crowded = around.crowded(networks.size());
+  ENTITY_LIST past_notches;
+  for (ENTITY_LIST const& network : networks) past_notches.add(pieces_to_blend_past_notches(network));
   ENTITY_LIST distant;
   int count = 0;
   for (std::size_t i = 0; i < networks.size(); ++i) {
-    if (crowded[i] || needs_own_fix(networks[i])) continue;
+    bool const is_joined =
+        std::ranges::any_of(networks[i], [&](ENTITY const* each) { return past_notches.contains(each); });
+    if (crowded[i] || is_joined || needs_own_fix(networks[i])) continue;
     distant.add(networks[i]);
     ++count;
   }
