@@ -54,6 +54,10 @@ inline bool blends_may_outgrow_angular_corners() { return version_at_least(17, 0
 // it.
 inline bool springs_head_into_faces_at_vertices() { return version_at_least(17, 0, 0); }
 
+// A spring that has run along an edge of its face up to a vertex may go on within that face. Before, it was taken to
+// leave that there.
+inline bool springs_go_on_in_their_face_at_vertices() { return version_at_least(17, 0, 0); }
+
 // Where the caps at both ends of a chain would run into each other, as beside an older and smaller fillet between them,
 // its ball rolls on from one end to the other. Before, such blends were refused.
 inline bool balls_may_roll_from_end_to_end() { return version_at_least(17, 0, 0); }

@@ -12,6 +12,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -67,6 +68,18 @@ FACE* face_beyond(segend const& section, blend_side side) {
   }
 }
 
+// A spring that has run along the boundary of its face up to a vertex may go on within that face.
+FACE* face_ahead(ffsegment* before, blend_side side) {
+  segend const& start = *before->end;
+  FACE* const across = face_beyond(start, side);
+  if (start.side_intercept(side).si_rel != si_at_vertex || !springs_go_on_in_their_face_at_vertices()) return across;
+  ATT_BL_SEG const* const section = bl_cross_from_segend(&start, before);
+  blend_end const end = side == left_side ? at_end : at_start;
+  bool const stays = section && !section->next_ent(end) && section->contact(end)->after() == bl_cont_in;
+  FACE* const own = stays ? entity_cast<FACE>(section->contact(end)->support()->entity) : nullptr;
+  return own ? own : across;
+}
+
 // On a ring the gap may lead round over several faces.
 bool leads_round(segend const& start, segend const& end, bool convex) {
   if (dot(dir_from_segend(&start, /*at_start=*/true, convex), end.ref_pos - start.ref_pos) < 0.0) return true;
@@ -109,8 +122,8 @@ class gap_filler {
   }
 
   void aim_across(ffsegment* before, segend& start, segend& end) const {
-    FACE* left = face_beyond(start, left_side);
-    FACE* right = face_beyond(start, right_side);
+    FACE* left = face_ahead(before, left_side);
+    FACE* right = face_ahead(before, right_side);
     if (left == att_->left_face() && right == att_->right_face() &&
         (!gaps_may_be_filled_between_the_same_faces() || segends_coincident(&start, &end, before, before->next) ||
          segends_near_tangent(&start, &end, before, before->next))) {
