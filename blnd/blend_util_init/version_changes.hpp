@@ -1044,6 +1044,10 @@ inline bool smooth_edge_to_an_equal_round_may_be_of_either_kind() { return versi
 // A spring that would rather cap rolls along edges only while the other one rests on a face.
 inline bool springs_roll_along_edges_only_beside_a_face() { return version_at_least(11, 0, 0); }
 
+// An older round that is no larger than the ball, and lies beside no edge of the chain, cuts the blend off where that
+// crosses its border. Before, the ball could be led on to it, and then went on along the far edge of that.
+inline bool balls_pass_older_rounds_that_are_as_tight() { return version_at_least(17, 0, 0); }
+
 // Where a fillet goes on round a corner and has no room before the next wall, its ball rests on the foot of that.
 // Before, the wall cut it off.
 inline bool fillets_round_corners_rest_on_near_walls() { return version_at_least(17, 0, 0); }

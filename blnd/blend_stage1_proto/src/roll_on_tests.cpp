@@ -1,8 +1,12 @@
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 
+#include <algorithm>
+#include <cmath>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
@@ -67,6 +71,20 @@ bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos
   bool result = false;
   trap_errors([&] { result = bends_more(contact, face, uv, convex); });
   return result;
+}
+
+bool crosses_tight_round(blend_int const* contact, ENTITY const* onto, surface const& blend, bool convex,
+                         blend_seq const* sequence) {
+  FACE const* const face = entity_cast<FACE>(onto);
+  bool const runs_along = contact->before() == bl_cont_on || contact->after() == bl_cont_on;
+  if (!face || !face->geometry() || !sequence || runs_along || !balls_pass_older_rounds_that_are_as_tight())
+    return false;
+  double const ball = std::fabs(blend_surface_radius(blend));
+  double const outward = (face->sense() == FORWARD) == convex ? 1.0 : -1.0;
+  double const round = outward * blend_surface_radius(face->geometry()->equation());
+  return round > 0.0 && round < ball + QELresabs &&
+         std::ranges::none_of(sequence->edges(),
+                              [&](blend_edge const* each) { return each->edge && each->edge->coedge(face); });
 }
 
 bool at_closed_surface_seam(blend_int const* contact, surface const& sf) {

@@ -4,11 +4,13 @@
 namespace qel {
 
 class COEDGE;
+class ENTITY;
 class FACE;
 class QELpar_pos;
 class bl_ent_list;
 class blend_edge;
 class blend_int;
+class blend_seq;
 class surface;
 
 // The first option that rolls on to an entity of that kind, or null.
@@ -23,6 +25,12 @@ bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE 
 // Whether the face, near `uv`, bends towards the ball where the spring leaves its own, as an earlier round does. A ball
 // that rolled on to it would turn off from its edge.
 bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos const& uv, bool convex);
+
+// Whether the spring leaves its face across the border of an older round that is of the blend's own convexity and no
+// larger than its ball, which can find no place there. Along the border the ball may fit into the round, and beside an
+// edge of the sequence it turns about that.
+bool crosses_tight_round(blend_int const* contact, ENTITY const* onto, surface const& blend, bool convex,
+                         blend_seq const* sequence);
 
 // Whether the contact lies on the seam of a direction in which the surface is closed but not periodic.
 bool at_closed_surface_seam(blend_int const* contact, surface const& sf);

@@ -404,8 +404,10 @@ class transition_table : cap_rf {
   // An older round that is too tightly curved to carry the ball cuts the blend off, as it does for smaller balls, whose
   // springs come back to the face beyond it.
   bool comes_to_a_tight_round(contact_side side) const {
-    return fillets_round_corners_rest_on_near_walls() && convex && b_[side].on_face() &&
-           is_EDGE(b_[side].options->next->entity) && at_smooth_edge(b_[side].contact);
+    ENTITY const* const onto = b_[side].options->next->entity;
+    if (crosses_tight_round(b_[side].contact, onto, surface_, convex, sequence)) return true;
+    return fillets_round_corners_rest_on_near_walls() && convex && b_[side].on_face() && is_EDGE(onto) &&
+           at_smooth_edge(b_[side].contact);
   }
 
   // A hole in the land cuts a fillet off, which goes on beyond it.

@@ -199,6 +199,13 @@ bool bends_too_tightly(sorted_contact const& at) {
   return ball > 0.0 && *bend_round_ball(at, static_cast<FACE const*>(onto->entity)) > tight * ball;
 }
 
+bool comes_to_tight_round(sorted_contact const& at, surface const& blend_surface) {
+  bl_ent_list const* const onto = face_rollon(at.options());
+  ATT_BL_SEG const* const segment = onto ? find_seg_attrib(at.corner) : nullptr;
+  return segment && segment->convexity() != bl_convexity_unknown &&
+         crosses_tight_round(at.contact, onto->entity, blend_surface, segment->convexity() == bl_convex, at.seq);
+}
+
 // Whether the ball comes to a face that is tangent to the one before, and has room on both, as the wall of a boss and
 // the round on its top, or the bend of a pipe and its straight part. A cap would cut the blend off there, along a line
 // where it all but touches that face.
@@ -274,7 +281,8 @@ wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end
 
   bool const passes_mitre = mitre && (rolls_past_mitre || rolls_on_own_edge(contact, other, side));
   wanted_order wanted{.offers_mitre = mitre && !passes_mitre};
-  if (prefer_cap || end == bl_end_open) {
+  bool const finds_no_room = end == bl_end_closed && comes_to_tight_round(at, blend_surface);
+  if (prefer_cap || end == bl_end_open || finds_no_room) {
     wanted.cap = cap_place::first;
   } else if (passes_mitre || (end == bl_end_closed && !caps_keep_their_rank_where_the_sequence_goes_on())) {
     wanted.cap = cap_place::last;
