@@ -91,6 +91,10 @@ inline bool mitres_may_run_over_several_faces() { return version_at_least(17, 0,
 // lay farther back. Before, the ball went on along the foot of the wall.
 inline bool rounds_may_crowd_a_side() { return version_at_least(17, 0, 0); }
 
+// A mouth of a hole may be rounded up to an older round of the other one, also beside a bend of the wall. Before, that
+// was refused, or the round was cut off at the bend.
+inline bool mouths_may_be_rounded_in_turn() { return version_at_least(17, 0, 0); }
+
 // Concave blends that end at several slopes beyond the border of their floor are made as if that went on, and then cut
 // off. Before, they were refused, or went on along the next edge.
 inline bool slopes_cut_blends_off() { return version_at_least(17, 0, 0); }

@@ -32,6 +32,7 @@
 #include "blnd/blend_api/src/notched_walls.hpp"
 #include "blnd/blend_api/src/odd_edges.hpp"
 #include "blnd/blend_api/src/opposed_corners.hpp"
+#include "blnd/blend_api/src/opposite_mouths.hpp"
 #include "blnd/blend_api/src/pad_lands.hpp"
 #include "blnd/blend_api/src/passed_walls.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
@@ -1287,6 +1288,17 @@ class marked_blends {
   }
   run_record run_past_crowded_side() { return run_by(blend_past_crowded_side); }
 
+  bool leave_a_hole_no_land() const {
+    return may_reshape_ && mouths_may_be_rounded_in_turn() && come_to_round_of_other_mouth(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_up_to_other_mouth() { return run_by(round_up_to_other_mouth); }
+  bool leave_a_hole_no_land_together() const {
+    return may_reshape_ && mouths_may_be_rounded_in_turn() && use_up_hole_from_both_mouths(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_mouths_in_turn() { return run_by(round_mouths_in_turn, /*parts_may_reshape=*/true); }
+
   bool end_before_next_face() const {
     return may_reshape_ && rounds_may_end_beyond_their_wall() && is_solid_body(body_) &&
            come_to_near_end_walls(entities_);
@@ -1450,6 +1462,9 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past features on corners first", &marked_blends::pass_corner_features, &marked_blends::run_past_corner_features},
     {"round tight corners of low walls first", &marked_blends::go_round_tight_corners_of_low_walls,
      &marked_blends::run_round_tight_corners_of_low_walls},
+    {"mouth by mouth first", &marked_blends::leave_a_hole_no_land_together, &marked_blends::run_mouths_in_turn},
+    {"up to the round of the other mouth first", &marked_blends::leave_a_hole_no_land,
+     &marked_blends::run_up_to_other_mouth},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"round tight corners of tangent walls", &marked_blends::outgrow_almost_tangent_walls,
      &marked_blends::run_on_tangent_walls},

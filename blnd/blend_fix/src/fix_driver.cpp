@@ -26,6 +26,8 @@
 #include "blnd/blend_stage4/ridged_faces.hpp"
 #include "blnd/blend_stage4/stage_four.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -42,6 +44,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/tolerant.hpp"
@@ -337,6 +340,16 @@ class one_fix {
   }
 
  private:
+  // As on the other mouth of a hole in a wall that is as thick as both are wide.
+  static bool comes_just_to_older_round(EDGE const* edge, COEDGE const* border) {
+    FACE const* const beyond = face_across(border);
+    double const reach = reach_of_blend(edge);
+    return mouths_may_be_rounded_in_turn() && beyond && bl_edge_mid_smooth(border->edge()) && beyond->geometry() &&
+           !is_PLANE(beyond->geometry()) && blend_surface_radius(beyond->geometry()->equation()) != 0.0 &&
+           !plainly_further_apart(edge, border->edge(), reach + QELresfit) &&
+           std::fabs(least_distance(edge, border->edge()) - reach) < QELresfit;
+  }
+
   // Whether blends of other networks lie near these on a face between them, or have been made there already, and that
   // has room for all. The faces of those are newer than the marks. On a copy of the body there is no telling.
   bool lie_beside_other_blends() const {
@@ -355,7 +368,11 @@ class one_fix {
           FACE const* const beyond = side->partner() ? side->partner()->face() : nullptr;
           bool const is_made = !is_copy && beyond && beyond->serial_number() > mark->serial_number();
           bool const is_marked = ents_.contains(other) && !network.contains(other);
-          if (other == edge || !(is_made || is_marked)) continue;
+          if (other == edge) continue;
+          if (!is_made && !is_marked) {
+            are_near = are_near || comes_just_to_older_round(edge, side);
+            continue;
+          }
           double const width = is_marked ? reach + reach_of_blend(other) : reach;
           // Where the other face bends away, the ball touches this one farther from the edge.
           if (plainly_further_apart(edge, other, width + reach)) continue;
