@@ -27,6 +27,7 @@
 #include "blnd/blend_api/src/floor_ends.hpp"
 #include "blnd/blend_api/src/inner_mitres.hpp"
 #include "blnd/blend_api/src/near_end_walls.hpp"
+#include "blnd/blend_api/src/notched_corners.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/notched_ends.hpp"
 #include "blnd/blend_api/src/notched_walls.hpp"
@@ -1051,6 +1052,12 @@ class marked_blends {
   bool were_parted_below_a_notch() const { return is_in_parts_ && end_at_notched_walls(); }
   run_record run_below_notched_ends() { return run_by(blend_below_notched_ends); }
 
+  bool meet_at_notched_corners() const {
+    return may_reshape_ && blends_end_below_notches() && all_are(concave_edge_class) && meet_below_notches(entities_) &&
+           is_solid_body(body_);
+  }
+  run_record run_below_notched_corners() { return run_by(blend_below_notched_corners, /*parts_may_reshape=*/true); }
+
   // Mostly the blends run out on a slot that they cover in part.
   bool come_over_slots() const {
     return holes_stay_open_below_blends() && cover_holes(covered_mouths::partly) && cover_slots_partly(entities_);
@@ -1460,6 +1467,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round a wall apart first", &marked_blends::go_round_a_wall, &marked_blends::run_opposed_corners_apart},
     {"on longer floors first", &marked_blends::come_round_past_their_floor, &marked_blends::run_on_longer_floors},
     {"past features on corners first", &marked_blends::pass_corner_features, &marked_blends::run_past_corner_features},
+    {"below notched corners first", &marked_blends::meet_at_notched_corners, &marked_blends::run_below_notched_corners},
     {"round tight corners of low walls first", &marked_blends::go_round_tight_corners_of_low_walls,
      &marked_blends::run_round_tight_corners_of_low_walls},
     {"mouth by mouth first", &marked_blends::leave_a_hole_no_land_together, &marked_blends::run_mouths_in_turn},
