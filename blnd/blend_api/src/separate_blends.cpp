@@ -89,6 +89,52 @@ ENTITY_LIST parts_clear_of_each_other(ENTITY_LIST const& blended, part_finder pa
   return clear;
 }
 
+// Whether the blend of an edge would run on past the corner where it meets the next one, and beyond the wall of that.
+// Alone, it goes on up to a wall that closes in on it. One that bends but slightly may turn away again, and leave the
+// line of the edge in the open, before it has come as far as the blend does.
+bool runs_past_the_next_wall(COEDGE const* side, VERTEX const* corner, ENTITY_LIST const& blended) {
+  bool const ahead = side->end() == corner;
+  auto const next = [&](COEDGE const* each) { return ahead ? each->next() : each->previous(); };
+  auto const way_to_end = [&](COEDGE const* each) {
+    return (ahead ? each->end() : each->start())->position() - corner->position();
+  };
+  COEDGE const* beyond = next(side);
+  if (!is_linear_edge(side->edge()) || !beyond || !blended.contains(beyond->edge())) return false;
+  QELunit_vector const onwards = normalise(corner->position() - side->edge()->other_vertex(corner)->position());
+  QELvector const first_way = way_to_end(beyond);
+  QELunit_vector const inwards = normalise(first_way - dot(first_way, onwards) * onwards);
+  double const reach = reach_of_blend(side->edge());
+  for (QELvector last_way; beyond && beyond != side; beyond = next(beyond)) {
+    QELvector const way = way_to_end(beyond);
+    double const distance = dot(way, inwards);
+    if (distance >= reach) return false;
+    if (distance < -QELresabs) return dot(dot(last_way, inwards) * way - distance * last_way, onwards) > 0.0;
+    last_way = way;
+  }
+  return false;
+}
+
+// Nothing is lost there, since the next blend begins at the same corner.
+void end_square_before_short_walls(ENTITY_LIST const& blended) {
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    ATTRIB_FFBLEND* const blend = edge ? find_ffblend_attrib(edge) : nullptr;
+    if (!blend || has_stop(*blend)) continue;
+    ENTITY_LIST const sequence = sequence_of(edge, blended);
+    for (blend_end const end : {at_start, at_end}) {
+      VERTEX* const corner = end == at_start ? edge->start() : edge->end();
+      bool const is_inner = !blended.contains(corner) && is_plain_corner(corner, blend_edge_convexity(edge)) &&
+                            std::ranges::none_of(edges_around(corner), [&](EDGE const* next) {
+                              return next != edge && sequence.contains(next);
+                            });
+      bool const runs_on = is_inner && std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+                             return runs_past_the_next_wall(side, corner, blended);
+                           });
+      if (runs_on) end_square(*blend, end);
+    }
+  }
+}
+
 // Each part that `part_of` finds on a copy of its own. Two that face each other go together first: where a ball has
 // just passed the far edge of its face, the one all but touches the neighbours of the other there, and no longer does
 // so once they have met.
@@ -398,6 +444,7 @@ bool are_plain_networks(ENTITY_LIST const& blended) {
 }
 
 void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  end_square_before_short_walls(blended);
   blend_apart(body, blended, stretch_of, blend);
 }
 
