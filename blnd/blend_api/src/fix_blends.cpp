@@ -1142,6 +1142,11 @@ class marked_blends {
     return attempt([&] { blend_stretches_apart(body_, entities_, fix_part); });
   }
 
+  bool cross_in_lone_corner() const {
+    return tried.told.code() == BL_MITRE_AWRY && may_cross_on_solid() && have_lone_corner(entities_);
+  }
+  run_record run_from_lone_corner() { return run_by(blend_round_from_lone_corner); }
+
   // A patch that joins blends of both kinds is made in the body itself.
   bool may_be_parted_from_feet() const {
     return may_reshape_ && may_cross_on_solid() && !joined_to_feet(entities_).empty();
@@ -1524,6 +1529,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},
+    {"from one corner round to it", &marked_blends::cross_in_lone_corner, &marked_blends::run_from_lone_corner},
     {"apart from those at feet", &marked_blends::may_be_parted_from_feet, &marked_blends::run_apart_from_feet},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},
     {"apart in line", &marked_blends::have_no_common_curve, &marked_blends::run_sequences_apart},

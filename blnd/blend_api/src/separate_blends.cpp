@@ -352,6 +352,54 @@ bool meet_almost_smoothly(EDGE const* edge, EDGE const* next, VERTEX const* vert
          std::abs(angle_between_faces(edge) - angle_between_faces(next)) < res_near_tangent.value();
 }
 
+// Two sequences that come to the only inner corner of an outline from both sides.
+struct lone_corner {
+  ENTITY_LIST last;         // One of them.
+  ENTITY_LIST with_others;  // Also with those that it meets at its other end.
+};
+
+std::optional<lone_corner> find_lone_corner(ENTITY_LIST const& blended) {
+  if (!std::ranges::all_of(blended, is_EDGE)) return std::nullopt;
+  edge_convexity_class const kind = blend_edge_convexity(static_cast<EDGE*>(blended.first()));
+  ENTITY_LIST corners, found;
+  for (ENTITY* entity : blended) {
+    auto* const edge = static_cast<EDGE*>(entity);
+    if (blend_edge_convexity(edge) != kind) return std::nullopt;
+    ENTITY_LIST const sequence = sequence_of(edge, blended);
+    for (VERTEX* vertex : vertices_of(edge)) {
+      bool const meets_another = std::ranges::any_of(
+          edges_around(vertex), [&](EDGE const* next) { return blended.contains(next) && !sequence.contains(next); });
+      if (!meets_another || !is_plain_corner(vertex, kind)) continue;
+      corners.add(vertex);
+      found.add(edge);
+    }
+  }
+  if (corners.iteration_count() != 1 || found.iteration_count() != 2) return std::nullopt;
+
+  // The blend next to it is cut off there, so that has to be a sharp corner.
+  std::optional<lone_corner> sharpest;
+  double least_likeness = 1.0;
+  for (ENTITY* entity : found) {
+    ENTITY_LIST const sequence = sequence_of(entity, blended);
+    for (ENTITY* member : sequence) {
+      auto* const edge = static_cast<EDGE*>(member);
+      for (VERTEX* vertex : vertices_of(edge)) {
+        if (corners.contains(vertex)) continue;
+        for (EDGE* next : edges_around(vertex)) {
+          if (!blended.contains(next) || sequence.contains(next)) continue;
+          double const likeness = std::abs(dot(edge_dir_at(edge, vertex), edge_dir_at(next, vertex)));
+          if (likeness >= least_likeness) continue;
+          least_likeness = likeness;
+          sharpest = {sequence, sequence};
+          sharpest->with_others.add(sequence_of(next, blended));
+        }
+      }
+    }
+  }
+  bool const is_part = sharpest && sharpest->with_others.iteration_count() < blended.iteration_count();
+  return is_part ? sharpest : std::nullopt;
+}
+
 }  // namespace
 
 bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches) {
@@ -446,6 +494,15 @@ bool are_plain_networks(ENTITY_LIST const& blended) {
 void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
   end_square_before_short_walls(blended);
   blend_apart(body, blended, stretch_of, blend);
+}
+
+bool have_lone_corner(ENTITY_LIST const& blended) { return find_lone_corner(blended).has_value(); }
+
+void blend_round_from_lone_corner(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  end_square_before_short_walls(blended);
+  lone_corner const corner = *find_lone_corner(blended);
+  bool const are_convex = blend_edge_convexity(static_cast<EDGE*>(blended.first())) == convex_edge_class;
+  (are_convex ? fix_and_cut : fix_and_fill)(body, without(blended, corner.last), corner.with_others, blend, blend);
 }
 
 void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {

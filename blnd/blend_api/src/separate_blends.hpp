@@ -20,6 +20,10 @@ bool meet_in_plain_mitres(ENTITY_LIST const& blended, bool or_in_patches = false
 // convex. None if there are no others.
 ENTITY_LIST joined_to_feet(ENTITY_LIST const& blended);
 
+// Whether they go right round an outline with just one inner corner, as that of an L, where two of them meet. These may
+// run into each other before they come to the short edge between them.
+bool have_lone_corner(ENTITY_LIST const& blended);
+
 // Whether two of one kind run into each other on a face before they come to the edge that lies between them, or on that
 // edge, as where a rim that is blended all round comes back to an older chamfer of an upright edge from both sides. One
 // of the two then ends in the middle of its edge, and the other half is made apart.
@@ -42,6 +46,8 @@ using blend_maker = std::function<void(BODY* body, ENTITY_LIST const& part)>;
 // All on a solid. `blend` is given one sequence, or network, after the other, each on a copy of the body. A stretch is
 // all the sequences that meet one after the other in inner corners.
 void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+// All but one of the two, and then that one with its other neighbours.
+void blend_round_from_lone_corner(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 // Those joined to feet are made in the body itself, and the others on one copy.
