@@ -178,6 +178,10 @@ inline bool chamfers_join_where_one_side_is_cut_off() { return version_at_least(
 // Where all faces are tangent at a vertex, or a wall touches the blended one, blends run out. Before, they met there.
 inline bool blends_may_run_out_together() { return version_at_least(17, 0, 0); }
 
+// Where outlines of one face touch, as those of a hole and a chamfer, their convex blends cross. Before, they met
+// there.
+inline bool outlines_may_touch() { return version_at_least(17, 0, 0); }
+
 // Where the edge of an earlier round only touches a blended edge, that is blended in one piece. Before, in two halves.
 inline bool edges_that_touch_a_blended_one_are_parted() { return version_at_least(17, 0, 0); }
 

@@ -18,6 +18,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -158,6 +159,7 @@ void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices,
       std::erase_if(fan, [](COEDGE const* coedge) { return parts_nothing(coedge->edge()); });
     }
     if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;
+    if (!edges_of_touching_outline(vertex, fan.front()->edge()).empty()) continue;
     if (setback == automatic_setback) bulge = flat_patches::any() || std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
     if (!find<ATTRIB_BLEND>(vertex)) {
       check_outcome(api_set_vblend(vertex, bulge, setback));

@@ -63,6 +63,7 @@
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
@@ -1432,6 +1433,8 @@ class marked_blends {
     return attempt([&] {
       // Some would be made with those of the other convexity, and the others would find rounds on the land.
       if (edges_mix_blends(entities_) && !crossing_on_lands(entities_).empty()) bl_sys_error(BL_BLEND_TOO_BIG);
+      // Those of outlines that touch would be joined there, though they have no land between them.
+      if (touch_each_other(entities_)) bl_sys_error(BL_BLEND_TOO_BIG);
       fix_marked(body_, entities_);
       if (may_run_over_a_wall() && std::ranges::any_of(low_walls_, &low_wall::is_passed)) bl_sys_error(BL_UNFIN_SHEET);
     });

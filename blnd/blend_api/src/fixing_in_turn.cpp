@@ -30,6 +30,7 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -120,9 +121,11 @@ bool would_cross(EDGE const* first, EDGE const* second, double reach) {
   return std::ranges::any_of(faces_of(second), is_between) && !plainly_further_apart(first, second, reach - QELresabs);
 }
 
-bool have_common_end(EDGE const* first, EDGE const* second) {
+// Whether two blends have a common end. Those of outlines that only touch there cross.
+bool meet(EDGE const* first, EDGE const* second) {
   return std::ranges::any_of(vertices_of(first),
-                             [&](VERTEX const* end) { return end == second->start() || end == second->end(); });
+                             [&](VERTEX const* end) { return end == second->start() || end == second->end(); }) &&
+         !lie_on_touching_outlines(first, second);
 }
 
 // Whether two blends that do not meet at a common end would cross, and are such a pair.
@@ -141,7 +144,7 @@ bool any_crossing_pair(ENTITY_LIST const& entities, std::function<bool(EDGE*, ED
   box_tree const tree(regions);
   for (int i = 0; i < std::ssize(edges); ++i) {
     for (int const j : tree.overlapping(regions[i])) {
-      if (j > i && !have_common_end(edges[i], edges[j]) && would_cross(edges[i], edges[j], reaches[i] + reaches[j]) &&
+      if (j > i && !meet(edges[i], edges[j]) && would_cross(edges[i], edges[j], reaches[i] + reaches[j]) &&
           is_such(edges[i], edges[j]))
         return true;
     }
@@ -451,8 +454,9 @@ bool reach_each_other(EDGE const* first, EDGE const* second) {
 }
 
 // Whether neither of two equal blends can be made beside the other. A chamfer can be on what another has left of its
-// face, unless that ends just there.
+// face, unless that ends just there, or they touch.
 bool leave_no_room(EDGE const* first, EDGE const* second) {
+  if (lie_on_touching_outlines(first, second)) return true;
   return find<ATTRIB_CONST_CHAMFER>(first)
              ? std::fabs(distance_between(first, second) - reach_of_blend(first)) < QELresabs
              : reach_each_other(first, second);
@@ -462,7 +466,8 @@ bool leave_no_room(EDGE const* first, EDGE const* second) {
 bool share_uneven_land(EDGE const* first, EDGE const* second) {
   return std::ranges::any_of(faces_of(first), [&](FACE* between) {
     COEDGE const *const own = first->coedge(between), *const other = second->coedge(between);
-    return own && other && is_PLANE(between->geometry()) && own->loop() != other->loop() && !has_even_land(own->loop());
+    if (!own || !other || !is_PLANE(between->geometry())) return false;
+    return lie_on_touching_outlines(first, second) || (own->loop() != other->loop() && !has_even_land(own->loop()));
   });
 }
 
@@ -645,9 +650,17 @@ ENTITY_LIST crossing_earlier_ones(ENTITY_LIST const& entities) {
 // Answers the networks that the others leave no room for.
 ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
   auto const fix = [&](ENTITY_LIST const& network) {
-    check_outcome(asked_blends(network).make([&] { request.fix(body, network); }).result);
+    asked_blends const asked(network);
+    bool const is_touched = touch_other_outlines(network);
+    run_record const made = asked.make([&] { request.fix(body, network); });
+    if (made.result.ok() || !is_touched) return check_outcome(made.result);
+    check_outcome(asked.make([&] { blend_sequences_apart(body, network, fix_to_square_ends(request.fix)); }).result);
   };
   ENTITY_LIST left = kind == convex_edge_class ? crossing_earlier_ones(entities) : ENTITY_LIST();
+  // Those that come to a vertex of the others would go along with them.
+  if (touch_each_other(entities)) {
+    for (ENTITY* entity : left) lose_attribs<ATTRIB_BLEND>(entity);
+  }
   entities = without(entities, left);
   while (true) {
     progress made;

@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib/legacy_attributes.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
@@ -15,6 +16,7 @@
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -133,7 +135,13 @@ void gather_network(ENTITY* start, ENTITY_LIST& list, bool same_cvx, opt_ref<ENT
     if (EDGE* edge = entity_cast<EDGE>(entity); edge && blended(edge)) {
       keep(edge);
       for (VERTEX* vertex : {edge->start(), edge->end()}) {
-        if (!stops_short_of(vertex, edge)) work.add(vertex);
+        if (stops_short_of(vertex, edge)) continue;
+        std::vector<EDGE*> const outline = edges_of_touching_outline(vertex, edge);
+        if (outline.empty()) {
+          work.add(vertex);
+        } else {
+          work.add(outline);
+        }
       }
     } else if (VERTEX* vertex = entity_cast<VERTEX>(entity)) {
       if (!vertex->edge()) return;
