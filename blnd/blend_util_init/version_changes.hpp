@@ -122,6 +122,10 @@ inline bool equal_features_are_blended_alike() { return version_at_least(17, 0, 
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 
+// A round that comes to older blends of the other convexity, as that of an upright edge does to the fillets of a foot,
+// goes on over them also where it meets others at its far end. Before, it ended square there.
+inline bool rounds_roll_on_over_feet_beside_others() { return version_at_least(17, 0, 0); }
+
 // Where a round meets two of the other convexity and no sheet of all fits the body, these go on round it. Before, they
 // were refused.
 inline bool corners_may_be_made_in_turn() { return version_at_least(17, 0, 0); }

@@ -20,6 +20,7 @@
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -402,6 +403,30 @@ std::optional<edge_convexity_class> convexity_standing_alone(ENTITY_LIST const& 
   return alone;
 }
 
+// Whether the edge runs on over older blends of the other convexity, as an upright one does over the fillets of a foot,
+// and is not blended there.
+bool runs_on_over_older_blends(EDGE* edge) {
+  return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+    EDGE const* const next = find_next_smooth_edge(edge, end == at_end);
+    return next && !find_ffblend_attrib(next) && comes_between_opposite_blends(edge, end);
+  });
+}
+
+// Only a round that is made by itself is rolled on there. The others can come after these if they all would meet in the
+// same ball.
+ENTITY_LIST rounds_to_roll_on(ENTITY_LIST const& network) {
+  ENTITY_LIST found;
+  if (!rounds_roll_on_over_feet_beside_others() || !have_one_size(network)) return found;
+  for (ENTITY* entity : network) {
+    auto* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    auto const* const round = find<ATTRIB_CONST_ROUND>(edge);
+    if (!round || has_stop(*round) || round->setback_at_start() != 0.0 || round->setback_at_end() != 0.0) return {};
+    if (runs_on_over_older_blends(edge)) found.add(edge);
+  }
+  return found;
+}
+
 bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
   return std::ranges::all_of(network, [&](ENTITY const* entity) {
     return !is_EDGE(entity) || blend_edge_convexity(static_cast<EDGE const*>(entity)) == kind;
@@ -565,23 +590,27 @@ class one_network {
   }
   run_record run_corners_in_turn() {
     return record_run([&] {
-      ENTITY_LIST first, left;
-      std::vector<awaited_entity> others;
       edge_convexity_class const alone = *convexity_standing_alone(network_);
+      ENTITY_LIST first;
       for (ENTITY* entity : network_) {
-        if (is_VERTEX(entity)) {
-          lose_attribs<ATTRIB_VBLEND>(entity);
-        } else if (blend_edge_convexity(static_cast<EDGE*>(entity)) == alone) {
-          first.add(entity);
-        } else {
-          others.emplace_back(entity);
-        }
+        if (is_EDGE(entity) && blend_edge_convexity(static_cast<EDGE*>(entity)) == alone) first.add(entity);
       }
-      fix_(first);
-      for (awaited_entity const& each : others) left.add(each.pieces());
-      for (EDGE* edge : left.array<EDGE>()) propogate_round_attribute(edge, left);
-      if (left.empty()) bl_sys_error(BL_UNFIN_SHEET);
-      fix_(left);
+      fix_with_others_round(first, [&] { fix_(first); });
+    });
+  }
+
+  bool has_rounds_to_roll_on() const {
+    ENTITY_LIST const first = rounds_to_roll_on(network_);
+    auto const comes_later = [&](ENTITY const* entity) { return is_EDGE(entity) && !first.contains(entity); };
+    return !first.empty() && std::ranges::any_of(network_, comes_later) &&
+           (is_of_kind(network_, convex_edge_class) || is_of_kind(network_, concave_edge_class));
+  }
+  run_record run_those_that_roll_on_first() {
+    return record_run([&] {
+      ENTITY_LIST const first = rounds_to_roll_on(network_);
+      fix_with_others_round(first, [&] {
+        for (ENTITY* entity : first) fix_({entity});
+      });
     });
   }
 
@@ -617,6 +646,23 @@ class one_network {
 
  private:
   bool is_all() const { return network_.iteration_count() == request_.entities.iteration_count(); }
+  // The other rounds of the network then go round these.
+  void fix_with_others_round(ENTITY_LIST const& first, std::function<void()> const& fix_first) const {
+    std::vector<awaited_entity> others;
+    for (ENTITY* entity : network_) {
+      if (is_VERTEX(entity)) {
+        lose_attribs<ATTRIB_VBLEND>(entity);
+      } else if (!first.contains(entity)) {
+        others.emplace_back(entity);
+      }
+    }
+    fix_first();
+    ENTITY_LIST left;
+    for (awaited_entity const& each : others) left.add(each.pieces());
+    for (EDGE* edge : left.array<EDGE>()) propogate_round_attribute(edge, left);
+    if (left.empty()) bl_sys_error(BL_UNFIN_SHEET);
+    fix_(left);
+  }
 
   failed_request const& request_;
   ENTITY_LIST const& network_;
@@ -627,6 +673,7 @@ constexpr way<one_network> ways_to_fix_a_network[] = {
     {"together", always, &one_network::run_together, tells_its_error},
     {"apart where they only touch", &one_network::has_blends_that_only_touch, &one_network::run_apart},
     {"apart in line", &one_network::have_no_common_curve, &one_network::run_sequences_apart},
+    {"over older blends first", &one_network::has_rounds_to_roll_on, &one_network::run_those_that_roll_on_first},
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
     {"one convexity after the other", &one_network::have_touching_corners, &one_network::run_corners_in_turn},
     {"round smooth edges", &one_network::meet_beside_smooth_edges, &one_network::run_with_some_last},
