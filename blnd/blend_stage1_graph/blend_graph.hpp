@@ -127,8 +127,9 @@ class blend_seq {
   blend_seq_end end_link;
   blend_seq* next = nullptr;
   blend_graph* graph = nullptr;
-  std::unique_ptr<graph_impl_atts> atts;  // Only when the graph keeps one set for each sequence.
-  std::vector<EDGE const*> far_edges;     // On which its ball rests, where a face is too narrow for that.
+  std::unique_ptr<graph_impl_atts> atts;         // Only when the graph keeps one set for each sequence.
+  std::vector<EDGE const*> far_edges;            // On which its ball rests, where a face is too narrow for that.
+  std::vector<EDGE const*> edges_not_to_cut_at;  // The same, if each edge has a ball of its own.
 
   // The edges from `first` to the end, or once round.
   std::vector<blend_edge*> edges() const;

@@ -38,6 +38,8 @@ struct run_record {
   bool edges_used_up = false;
   // A ball has rolled on to an edge, or was to.
   bool edge_followed = false;
+  // A ball was cut off where it should have come to rest on an edge.
+  bool cut_at_far_edge = false;
   // Convex and concave blends were kept together for a corner that needs them all.
   bool corners_kept_whole = false;
   // For such a corner, rounds were parted that meet in mitres.

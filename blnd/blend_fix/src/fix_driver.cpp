@@ -252,7 +252,9 @@ class one_fix {
   }
   run_record run_with_own_balls() {
     far_edge_chains const none;
-    return run_stages_with(pre_process_);
+    run_record const made = run_stages_with(pre_process_);
+    // What has kept the chain's ball from its edge says more.
+    return made.cut_at_far_edge && !made.result.ok() ? tried.told : made;
   }
 
   // Another blend may be what leaves the ball no room. Then it rolls on as it would alone if the two are made in turn,

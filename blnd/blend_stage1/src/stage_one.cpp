@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1/stage_one.hpp"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "blnd/blend_attrib/const_round.hpp"
@@ -24,6 +25,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
@@ -165,9 +167,13 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
 
 // Leaves the whole chain to a ball that rests on a far edge, where there is one.
 void switch_to_far_edge(blend_seq& seq) {
-  if (!balls_may_outgrow_the_faces_beside_some_edges() || far_edge_chains::forbidden()) return;
+  if (!balls_may_outgrow_the_faces_beside_some_edges()) return;
   ATT_BL_ENT_ENT* const ball = ball_on_far_edge(seq);
   if (!ball) return;
+  if (far_edge_chains::forbidden()) {
+    seq.edges_not_to_cut_at = std::exchange(seq.far_edges, {});
+    return ball->lose();
+  }
   far_edge_chains::note_one();
   graph_impl_atts& atts = *seq.graph->imp_atts(&seq);
   for (ENTITY* entry : ENTITY_LIST(atts.pending)) {
@@ -242,17 +248,40 @@ bool touches_along(BODY const* sheet, EDGE const* far) {
   });
 }
 
+// Whether a ball rests on one of these.
+template <class Test>
+bool any_support(BODY const* sheet, Test serves) {
+  return std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
+    ATTRIB_EXPBLEND const* const record = find_expblend_attrib(face);
+    auto const* const ball = record ? entity_cast<ATT_BL_ENT_ENT>(record->imp_blend()) : nullptr;
+    return ball && std::ranges::any_of(ball->supports(), serves);
+  });
+}
+
 // Where a chain turns a corner between two such edges, a ball may be so wide that it leaves that corner out. It rests
 // on the first edge then, and would run on past the other one.
 void refuse_missed_far_edges(blend_seq const& seq, BODY const* sheet) {
   if (seq.far_edges.size() < 2) return;
   for (EDGE const* far : seq.far_edges) {
-    bool const is_support = std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
-      ATTRIB_EXPBLEND const* const record = find_expblend_attrib(face);
-      auto const* const ball = record ? entity_cast<ATT_BL_ENT_ENT>(record->imp_blend()) : nullptr;
-      return ball && std::ranges::count(ball->supports(), far) > 0;
-    });
-    if (!is_support && !touches_along(sheet, far)) bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
+    auto const is_far_edge = [&](ENTITY const* support) { return support == far; };
+    if (!any_support(sheet, is_far_edge) && !touches_along(sheet, far)) bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
+  }
+}
+
+// If each edge has a ball of its own, that may have found its place beyond a straight far edge, or inside a curved
+// wall. But where it still rests on the face that ends there, it would be cut off.
+void refuse_cut_at_far_edges(blend_seq const& seq, BODY const* sheet) {
+  auto const lies_beside_chain = [&](FACE const* face) {
+    return std::ranges::any_of(seq.edges(), [&](blend_edge const* each) { return each->edge->coedge(face); });
+  };
+  for (EDGE const* far : seq.edges_not_to_cut_at) {
+    auto const serves = [&](ENTITY const* support) {
+      FACE const* const face = entity_cast<FACE>(support);
+      return support == far || (face && far->coedge(face) && !lies_beside_chain(face));
+    };
+    if (!is_linear_edge(far) || any_support(sheet, serves) || touches_along(sheet, far)) continue;
+    note_in_record(&run_record::cut_at_far_edge);
+    bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
   }
 }
 
@@ -276,7 +305,10 @@ walk_end follow_graph(blend1_data& data, BODY* sheet) {
   join_touching_springs(sheet);
   if (mitred && !last.failed()) make_vertex_blends(*graph, data, sheet);
   walk_end const rest{make_all(graph->imp_atts()->pending, nullptr, data, sheet).result, data.att_list[0]};
-  for (blend_seq const* seq = graph->seqs; seq; seq = seq->next) refuse_missed_far_edges(*seq, sheet);
+  for (blend_seq const* seq = graph->seqs; seq; seq = seq->next) {
+    refuse_missed_far_edges(*seq, sheet);
+    refuse_cut_at_far_edges(*seq, sheet);
+  }
   return rest;
 }
 
