@@ -1053,11 +1053,20 @@ class marked_blends {
   bool were_parted_below_a_notch() const { return is_in_parts_ && end_at_notched_walls(); }
   run_record run_below_notched_ends() { return run_by(blend_below_notched_ends); }
 
-  bool meet_at_notched_corners() const {
-    return may_reshape_ && blends_end_below_notches() && all_are(concave_edge_class) && meet_below_notches(entities_) &&
-           is_solid_body(body_);
+  bool meet_below_notches_in(notched_walls walls) const {
+    return may_reshape_ && blends_end_below_notches() && all_are(concave_edge_class) &&
+           meet_below_notches(entities_, walls) && is_solid_body(body_);
   }
-  run_record run_below_notched_corners() { return run_by(blend_below_notched_corners, /*parts_may_reshape=*/true); }
+  run_record run_below_notches_in(notched_walls walls) {
+    auto const blend = [&](BODY* body, ENTITY_LIST const& blended, fix_all const& fix) {
+      blend_below_notched_corners(body, blended, walls, fix);
+    };
+    return run_by(blend, /*parts_may_reshape=*/true);
+  }
+  bool meet_at_notched_corners() const { return meet_below_notches_in(notched_walls::higher_beside_the_notch); }
+  run_record run_below_notched_corners() { return run_below_notches_in(notched_walls::higher_beside_the_notch); }
+  bool may_meet_below_notches() const { return meet_below_notches_in(notched_walls::any); }
+  run_record run_below_all_notches() { return run_below_notches_in(notched_walls::any); }
 
   // Mostly the blends run out on a slot that they cover in part.
   bool come_over_slots() const {
@@ -1529,6 +1538,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"over holes", &marked_blends::come_over_holes, &marked_blends::run_over_holes},
     {"past features on corners", &marked_blends::come_to_corner_features, &marked_blends::run_over_corner_features},
     {"below notched ends of walls", &marked_blends::end_at_notched_walls, &marked_blends::run_below_notched_ends},
+    {"below notched corners", &marked_blends::may_meet_below_notches, &marked_blends::run_below_all_notches},
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},

@@ -76,14 +76,18 @@ bool follow_walls(corner_notch& notch) {
 }
 
 // Whether it leaves enough of both walls for the blends to end there beside it.
-bool is_narrow(corner_notch const& notch, EDGE const* upright, double reach) {
+bool is_narrow(corner_notch const& notch, EDGE const* upright, double reach, notched_walls walls) {
   QELunit_vector const up = edge_mid_dir(upright);
   return std::ranges::all_of(faces_of(upright), [&](FACE const* wall) {
-    return std::ranges::all_of(coedges_of(wall), [&](COEDGE const* rim) {
-      return !notch.own.contains(face_across(rim)) ||
-             std::min(cross(rim->start()->position() - notch.corner, up).len(),
-                      cross(rim->end()->position() - notch.corner, up).len()) < reach;
-    });
+    bool const may_be_notched =
+        walls == notched_walls::any || std::ranges::any_of(vertices_of(wall), [&](VERTEX const* vertex) {
+          return std::fabs(dot(vertex->position() - notch.corner, up)) > upright->length() + QELresabs;
+        });
+    return may_be_notched && std::ranges::all_of(coedges_of(wall), [&](COEDGE const* rim) {
+             return !notch.own.contains(face_across(rim)) ||
+                    std::min(cross(rim->start()->position() - notch.corner, up).len(),
+                             cross(rim->end()->position() - notch.corner, up).len()) < reach;
+           });
   });
 }
 
@@ -99,7 +103,7 @@ bool is_covered(corner_notch const& notch, EDGE const* upright, double reach) {
   });
 }
 
-std::optional<corner_notch> notch_above(VERTEX const* corner, ENTITY_LIST const& blended) {
+std::optional<corner_notch> notch_above(VERTEX const* corner, ENTITY_LIST const& blended, notched_walls walls) {
   constexpr std::size_t at_plain_corner = 3;
   std::vector<EDGE*> const edges = edges_around(corner);
   auto const is_blended = [&](EDGE* edge) { return blended.contains(edge); };
@@ -118,7 +122,7 @@ std::optional<corner_notch> notch_above(VERTEX const* corner, ENTITY_LIST const&
   for (FACE* face : faces_around(far_end)) {
     if (!upright->coedge(face)) notch.own.add(face);
   }
-  if (notch.own.iteration_count() != 1 || !follow_walls(notch) || !is_narrow(notch, upright, reach) ||
+  if (notch.own.iteration_count() != 1 || !follow_walls(notch) || !is_narrow(notch, upright, reach, walls) ||
       is_covered(notch, upright, reach))
     return std::nullopt;
   QELbox const box = get_body_box(get_owning_body(corner));
@@ -131,7 +135,7 @@ std::optional<corner_notch> notch_above(VERTEX const* corner, ENTITY_LIST const&
   return notch.holds_all_of(notch.clear) && notch.holds_all_of(notch.solid) ? std::optional(notch) : std::nullopt;
 }
 
-std::vector<corner_notch> notches_above(ENTITY_LIST const& blended) {
+std::vector<corner_notch> notches_above(ENTITY_LIST const& blended, notched_walls walls) {
   std::vector<corner_notch> found;
   ENTITY_LIST corners;
   for (ENTITY* entity : blended) {
@@ -141,7 +145,7 @@ std::vector<corner_notch> notches_above(ENTITY_LIST const& blended) {
     for (VERTEX* vertex : vertices_of(foot)) corners.add(vertex);
   }
   for (VERTEX const* corner : corners.array<VERTEX>()) {
-    std::optional<corner_notch> const notch = notch_above(corner, blended);
+    std::optional<corner_notch> const notch = notch_above(corner, blended, walls);
     // A slot may lead from corner to corner.
     bool const is_new = notch && std::ranges::none_of(found, [&](corner_notch const& other) {
                           return other.own.contains(notch->own.first());
@@ -153,10 +157,12 @@ std::vector<corner_notch> notches_above(ENTITY_LIST const& blended) {
 
 }  // namespace
 
-bool meet_below_notches(ENTITY_LIST const& blended) { return !notches_above(blended).empty(); }
+bool meet_below_notches(ENTITY_LIST const& blended, notched_walls walls) {
+  return !notches_above(blended, walls).empty();
+}
 
-void blend_below_notched_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
-  std::vector<corner_notch> const notches = notches_above(blended);
+void blend_below_notched_corners(BODY* body, ENTITY_LIST const& blended, notched_walls walls, fix_all const& blend) {
+  std::vector<corner_notch> const notches = notches_above(blended, walls);
   fill_on_reshaped_copy(
       body, blended, blend,
       [&](BODY* copy) {

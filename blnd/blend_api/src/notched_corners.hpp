@@ -12,8 +12,11 @@ namespace qel {
 class BODY;
 class ENTITY_LIST;
 
+// A wall that is low all along may as well have no notch, and the ball rests on its top edge.
+enum class notched_walls { higher_beside_the_notch, any };
+
 // All are concave edges. The notch is narrower than they are, and all its walls are planes.
-bool meet_below_notches(ENTITY_LIST const& blended);
-void blend_below_notched_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
+bool meet_below_notches(ENTITY_LIST const& blended, notched_walls walls);
+void blend_below_notched_corners(BODY* body, ENTITY_LIST const& blended, notched_walls walls, fix_all const& blend);
 
 }  // namespace qel
