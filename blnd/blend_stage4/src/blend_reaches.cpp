@@ -303,10 +303,41 @@ bool passes_an_arc(std::vector<asked_blend> const& request, asked_blend const& a
   return (from < range.mid_pt() ? to < range.start_pt() : to > range.end_pt()) && std::ranges::none_of(request, takes);
 }
 
+// Whether the arc is all that is left of a circle, and the most of it, and nothing stands beside that within reach, as
+// at the end of a shaft. Whatever has cut into that, its rim is blended as if it had been whole.
+bool is_rim_of_a_disc(asked_blend const& asked, ellipse const& circle, std::vector<EDGE const*> const& lost) {
+  if (!is_convex(asked) || !circle.circular() || asked.edge_range.length() < 0.5 * circle.param_period()) return false;
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  if (!at) return false;
+  QELunit_vector const inwards = normalise(circle.centre - at->root);
+  bool const left_is_end = dot(at->across.left, inwards) > dot(at->across.right, inwards);
+  QELvector const up = left_is_end ? -at->across.right : -at->across.left;
+  double const radius = circle.major_axis_length(), reach = width_at(asked, asked.edge_range.mid_pt());
+  auto const height_of = [&](QELposition const& point) { return dot(point - circle.centre, up); };
+  auto const out_of_wall = [&](QELposition const& point) {
+    return cross(point - circle.centre, circle.normal).len() - radius;
+  };
+  auto const is_other_piece = [&](EDGE const* edge) {
+    std::array const points{edge_start_pos(edge), edge_mid_pos(edge), edge_end_pos(edge)};
+    return edge->geometry() != asked.path && std::ranges::all_of(points, [&](auto const& point) {
+             return std::abs(height_of(point)) < QELresfit && std::abs(out_of_wall(point)) < QELresfit;
+           });
+  };
+  auto const stands_beside = [&](QELposition const& point) {
+    double const height = height_of(point), out = out_of_wall(point);
+    return (height > QELresfit && out > -reach) || (out > QELresfit && height > -reach);
+  };
+  auto const comes_beside = [&](EDGE const* edge) {
+    return edge->geometry() &&
+           (stands_beside(edge_start_pos(edge)) || stands_beside(edge_mid_pos(edge)) || is_other_piece(edge));
+  };
+  return std::ranges::none_of(lost, comes_beside) && std::ranges::none_of(edges_of(asked.body), comes_beside);
+}
+
 // An edge that leads on from the end of an arc, inside its circle, ends the blend up to where it is nearest to the
 // centre. A blend that has passed that place takes the rest of the edge, too, and the corner beyond.
 std::optional<QELposition> deepest_place_passed(std::vector<asked_blend> const& request, asked_blend const& asked,
-                                                EDGE const* next) {
+                                                EDGE const* next, std::vector<EDGE const*> const& lost) {
   curve const& path = asked.path->equation();
   auto const is_end = [&](VERTEX const* vertex) {
     APOINT const* const point = vertex->geometry().get();
@@ -321,6 +352,7 @@ std::optional<QELposition> deepest_place_passed(std::vector<asked_blend> const& 
   };
   auto const takes = [&](asked_blend const& other) { return &other != &asked && may_reach(other, deepest, 1.0); };
   if (std::ranges::any_of(ends, rules_it_out) || std::ranges::any_of(request, takes)) return std::nullopt;
+  if (is_on_body(asked.body, deepest, QELresfit) || is_rim_of_a_disc(asked, circle, lost)) return std::nullopt;
   return deepest;
 }
 
@@ -417,8 +449,8 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
       VERTEX const* const beyond = own.has(edge->start()) ? edge->end() : edge->start();
       if (own.has(beyond) || !beyond->is_lost()) continue;
       for (asked_blend const& asked : request) {
-        std::optional<QELposition> const deepest = deepest_place_passed(request, asked, edge);
-        if (deepest && !is_on_body(asked.body, *deepest, QELresfit)) return deepest;
+        std::optional<QELposition> const deepest = deepest_place_passed(request, asked, edge, lost);
+        if (deepest) return deepest;
       }
       // A blend that does not end there may still have come across a gap.
       auto const takes = [&](asked_blend const& asked) {
