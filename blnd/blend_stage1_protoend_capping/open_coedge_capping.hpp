@@ -27,4 +27,8 @@ void find_tool_coeds(COEDGE* from, cap_open_faces const* open_faces, bool at_sta
 // Makes the coedge's edge and vertices tolerant where their gaps call for it, updating the pointer and the list.
 void check_replace_tolerant(COEDGE*& coedge, ENTITY_LIST& list);
 
+// The wall above an older round that comes up just as far as the edge at which the cap sets out. It is no neighbour of
+// that edge, but has its border in line with it. A null `target` may be any.
+FACE* wall_above_older_round(COEDGE const* crossed, FACE const* target);
+
 }  // namespace qel

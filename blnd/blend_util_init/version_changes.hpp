@@ -1275,6 +1275,10 @@ inline bool caps_pass_over_faces_with_bad_loops() { return version_at_least(17, 
 // past the tip, and was refused.
 inline bool caps_end_at_tips() { return version_at_least(17, 0, 0); }
 
+// Where a wide upright round has ended square above a narrower foot, the edges of the ledge between them are blended up
+// to its tips: there the wall above the foot ends them. Before, they were refused.
+inline bool ledges_are_blended_up_to_their_tips() { return version_at_least(17, 0, 0); }
+
 // The face that cuts a blend off does so past a corner of its own that just reaches the blend. Before, the cap turned
 // there.
 inline bool caps_pass_corners_that_reach_them() { return version_at_least(17, 0, 0); }

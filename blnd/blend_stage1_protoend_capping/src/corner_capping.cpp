@@ -8,6 +8,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -42,11 +43,12 @@ struct wing {
 
 class corner_capper {
  public:
-  corner_capper(COEDGE* open, bool convex) : open_(open), convex_(convex), start_(open, at_start), end_(open, at_end) {}
+  corner_capper(COEDGE* open, bool convex)
+      : open_(open), convex_(convex), start_(open, at_start), end_(open, at_end), base_(find_base()) {}
 
   bool fits() const {
     if (cap_spcl_case.count() == on_edges_only && !(start_.on_edge && end_.on_edge)) return false;
-    return at_plain_corner() && valid_convexity_relation();
+    return base_ && valid_convexity_relation();
   }
 
   bool build(BODY* sheet) {
@@ -55,7 +57,7 @@ class corner_capper {
       stop_blend_at(*extrapolation);
       return false;
     }
-    base_surface_ = extrapolation ? extrapolation->copy_surf() : working_surface(base());
+    base_surface_ = extrapolation ? extrapolation->copy_surf() : working_surface(base_);
     surf_surf_list const section = section_of_blend();
     std::optional<rim_edge> first = section ? rim_along(start_) : std::nullopt;
     std::optional<rim_edge> second = first ? rim_along(end_) : std::nullopt;
@@ -65,12 +67,12 @@ class corner_capper {
     VERTEX* const corner = vertex_like(start_.coedge->start());
     first->make(open_->start(), corner, convex_);
     second->make(corner, open_->end(), convex_);
-    FACE* const cap = add_cap_face(sheet, base(), {open_->partner()}, {&*first, &*second}, extrapolation.get());
+    FACE* const cap = add_cap_face(sheet, base_, {open_->partner()}, {&*first, &*second}, extrapolation.get());
 
     first->record_from_corner(at_start, start_.stop.pos);
     second->record_from_corner(at_end, end_.stop.pos);
-    first->record_intersection(cap, convex_, !extrapolation);
-    second->record_intersection(cap, convex_, !extrapolation);
+    first->record_intersection(cap, convex_, !extrapolation && start_.coedge->face() == base_);
+    second->record_intersection(cap, convex_, !extrapolation && end_.coedge->face() == base_);
     propagate_vertex_blend();
     find_intercept_att(open_->edge())->lose();
     first->match_tolerance(start_.coedge);
@@ -79,11 +81,19 @@ class corner_capper {
   }
 
  private:
-  FACE* base() const { return start_.coedge->face(); }
+  // The wings follow one another round one face, and only the blended edge joins them at their vertex. Or one of them
+  // is the edge of an older round, as of a foot below a ledge, and the other one belongs to the wall above that.
+  FACE* find_base() const {
+    if (!start_.coedge || !end_.coedge || !only_blended_edge_between()) return nullptr;
+    if (start_.coedge->previous() == end_.coedge) return start_.coedge->face();
+    if (!ledges_are_blended_up_to_their_tips()) return nullptr;
+    COEDGE const* const between = start_.coedge->previous()->partner();
+    if (!between || between->previous() != end_.coedge) return nullptr;
+    FACE* const wall = wall_above_older_round(start_.coedge, end_.coedge->face());
+    return wall ? wall : wall_above_older_round(end_.coedge, start_.coedge->face());
+  }
 
-  // The wings follow one another round one face, and only the blended edge joins them at their vertex.
-  bool at_plain_corner() const {
-    if (!start_.coedge || !end_.coedge || start_.coedge->previous() != end_.coedge) return false;
+  bool only_blended_edge_between() const {
     if (start_.coedge->partner()->face() == end_.coedge->partner()->face()) return false;
     COEDGE const* beyond = start_.coedge->partner()->next()->partner();
     return beyond && beyond->next()->partner() == end_.coedge;
@@ -129,7 +139,7 @@ class corner_capper {
     std::unique_ptr<surface> const blend = working_surface(open_->face());
     QELbox const blend_box =
         (SUR_is_torus(*blend) ? blend->bound() : get_face_box(open_->face())) | start_.coedge->start()->position();
-    QELbox const box = (near_the_end() & blend_box) | get_face_box(base());
+    QELbox const box = (near_the_end() & blend_box) | get_face_box(base_);
     return get_required_ssi(int_surf_surf(*blend, *base_surface_, box), [&](surf_surf_int& line) {
       if (line.int_type != int_normal) return false;
       reset_curve_limits(line);
@@ -164,6 +174,7 @@ class corner_capper {
   bool convex_;
   wing start_;
   wing end_;
+  FACE* base_;  // null if the end is of another kind
   std::unique_ptr<surface> base_surface_;
 };
 

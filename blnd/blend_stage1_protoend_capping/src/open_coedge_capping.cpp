@@ -52,21 +52,6 @@ double bend_across(FACE const* face, EDGE const* border) {
   return std::abs(outward_surface(face)->point_cross(edge_mid_pos(border), edge_mid_dir(border)));
 }
 
-// The wall above an older round that comes up just as far as the edge at which the cap sets out. It is no neighbour of
-// that edge, but has its border in line with it. A null `target` may be any.
-FACE* wall_above_older_round(COEDGE const* crossed, FACE const* target) {
-  if (!crossed || !crossed->edge()->geometry() || bl_edge_mid_smooth(crossed->edge())) return nullptr;
-  curve const& line = crossed->edge()->geometry()->equation();
-  for (COEDGE const* next : {crossed->previous(), crossed->next()}) {
-    FACE* const wall = next != crossed && next->partner() ? next->partner()->face() : nullptr;
-    EDGE* const border = next->edge();
-    if (wall && (!target || wall == target) && border->geometry() && line.test_point_tol(edge_mid_pos(border)) &&
-        bl_edge_mid_smooth(border) && bend_across(wall, border) < bend_across(crossed->face(), border) - QELresmch)
-      return wall;
-  }
-  return nullptr;
-}
-
 std::optional<double> coarser_resolution(COEDGE const* open, COEDGE const* adjacent) {
   std::optional<double> resolution;
   if (caps_keep_local_tolerances()) return resolution;
@@ -184,6 +169,19 @@ class cap_search {
 };
 
 }  // namespace
+
+FACE* wall_above_older_round(COEDGE const* crossed, FACE const* target) {
+  if (!crossed || !crossed->edge()->geometry() || bl_edge_mid_smooth(crossed->edge())) return nullptr;
+  curve const& line = crossed->edge()->geometry()->equation();
+  for (COEDGE const* next : {crossed->previous(), crossed->next()}) {
+    FACE* const wall = next != crossed && next->partner() ? next->partner()->face() : nullptr;
+    EDGE* const border = next->edge();
+    if (wall && (!target || wall == target) && border->geometry() && line.test_point_tol(edge_mid_pos(border)) &&
+        bl_edge_mid_smooth(border) && bend_across(wall, border) < bend_across(crossed->face(), border) - QELresmch)
+      return wall;
+  }
+  return nullptr;
+}
 
 bool cap_open_coedge(COEDGE* open, COEDGE* adjacent, COEDGE* next, cap_info* info, cap_scorer* scorer,
                      ENTITY_LIST& bounding, opt_ref<bool> deleted, FACE* start_face, FACE* far_face) {
