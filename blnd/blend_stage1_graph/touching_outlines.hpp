@@ -1,12 +1,14 @@
-// Outlines of one flat face that touch, as that of a hole and the border of a chamfer: the face comes to the vertex
-// twice, and the edges of either outline lie in between. Each outline goes on by itself there. As there is no land
-// between them, their blends cross.
+// Outlines of one flat face that touch, as that of a hole and the border of a chamfer, or the foot of a boss and the
+// rim of its plate: the face comes to the vertex twice, and the edges of either outline lie in between. Each outline
+// goes on by itself there, since version 17. As there is no land between them, convex blends cross.
 //
-// Only convex blends count, since version 17.
+// Feet count only where they are tangent to the rims on both sides of them, as that of a round boss that is as wide as
+// its bar.
 #pragma once
 
 #include <vector>
 
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
@@ -16,6 +18,18 @@ class VERTEX;
 
 // The edges at the vertex that belong to the same outline as this one; none where no other touches it.
 std::vector<EDGE*> edges_of_touching_outline(VERTEX const* vertex, EDGE const* edge);
+
+// While one of these lives, a patch joins the blends of a foot to those of the rim that it touches, and they are one
+// network. The patch is no more than a makeshift where the land runs out.
+class touching_feet_joined : public counted_scope<touching_feet_joined> {
+ public:
+  // How often a foot has been parted from such a rim so far.
+  static long times_parted() { return times_parted_; }
+  static void note_parted() { ++times_parted_; }
+
+ private:
+  static inline long times_parted_ = 0;
+};
 
 // Whether two edges have a common end at which their outlines touch.
 bool lie_on_touching_outlines(EDGE const* first, EDGE const* second);

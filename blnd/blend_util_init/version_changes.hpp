@@ -182,7 +182,7 @@ inline bool chamfers_join_where_one_side_is_cut_off() { return version_at_least(
 // Where all faces are tangent at a vertex, or a wall touches the blended one, blends run out. Before, they met there.
 inline bool blends_may_run_out_together() { return version_at_least(17, 0, 0); }
 
-// Where outlines of one face touch, as those of a hole and a chamfer, their convex blends cross. Before, they met
+// Where outlines of one face touch, as those of a hole and a chamfer, each has its own blends. Before, these met
 // there.
 inline bool outlines_may_touch() { return version_at_least(17, 0, 0); }
 

@@ -21,6 +21,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -337,7 +338,7 @@ class blend_request {
     auto const network =
         std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
     if (network == networks_.end() || (graph.empty() && network->is_begun())) return graph;
-    notes.has_broken_a_network = network->is_broken();
+    notes.has_broken_a_network = !network->is_begun() && network->is_broken();
     notes.taken_end_walls = network->lost_end_walls();
     if (notes.has_broken_a_network || !notes.taken_end_walls.empty()) bl_sys_error(BL_BLEND_TOO_BIG, start);
     network->begin();
@@ -668,6 +669,14 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(reversed, {.networks_keep_their_order = true}); });
   }
 
+  // At sizes at which they can't be made apart. The other ways are not to count against this one.
+  bool have_touching_feet() const { return touching_feet_joined::times_parted() != times_parted_before_; }
+  run_record run_with_feet_joined() {
+    retry_allowance::spend(spent_before_ - retry_allowance::spent_so_far());
+    touching_feet_joined const joined;
+    return run_exactly([&] { return run_in_turn(edges_); });
+  }
+
   bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
   run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
 
@@ -730,6 +739,8 @@ class edge_call {
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
   maker const make_sides_apart_;
+  long const times_parted_before_ = touching_feet_joined::times_parted();
+  retry_allowance::cost const spent_before_ = retry_allowance::spent_so_far();
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
   bool more_than_two_networks_ = false;
@@ -743,6 +754,8 @@ constexpr way<edge_call> ways_to_round[] = {
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
+    {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
+     at_any_cost},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
     {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
@@ -757,6 +770,8 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
+    {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
+     at_any_cost},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
     {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},

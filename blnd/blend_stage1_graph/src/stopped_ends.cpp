@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/face_adjacency.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -138,7 +139,7 @@ bool only_touches_another(VERTEX const* vertex, EDGE const* edge) {
 
 // Whether the edge is the foot of a curved wall, and the rim of the plate on which that stands touches it there, going
 // on straight both ways. Where the side of the plate is in line with the wall, the fillet runs out to nothing there,
-// and so nothing joins it to the next one. If the rim is blended, that takes the fillets on.
+// and so nothing joins it to the next one. If the rim's blend is joined to it, that takes the fillets on.
 bool runs_out_at_rim(VERTEX const* vertex, EDGE const* foot) {
   std::vector<COEDGE*> const around = coedges_leaving(vertex);
   if (around.size() < 4 || !blends_may_run_out_together() || blended(vertex) ||
@@ -155,7 +156,8 @@ bool runs_out_at_rim(VERTEX const* vertex, EDGE const* foot) {
   for (COEDGE const* leaving : around) {
     EDGE const* const rim = leaving->edge();
     if (!rim->geometry() || blend_edge_convexity(rim) != convex_edge_class) continue;
-    if (blended(rim) || std::ranges::none_of(faces_of(rim), is_in_line)) return false;
+    bool const is_joined = blended(rim) && edges_of_touching_outline(vertex, foot).empty();
+    if (is_joined || std::ranges::none_of(faces_of(rim), is_in_line)) return false;
     (dot(coedge_start_dir(leaving), direction) > 0.0 ? comes_back : goes_on) |=
         biparallel(coedge_start_dir(leaving), direction);
   }

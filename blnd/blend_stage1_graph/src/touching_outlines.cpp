@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_graph/touching_outlines.hpp"
 
 #include <algorithm>
+#include <iterator>
 
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -8,10 +9,25 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
 namespace {
+
+bool is_blended_foot(COEDGE const* leaving) {
+  return blended(leaving->edge()) && blend_edge_convexity(leaving->edge()) != convex_edge_class;
+}
+
+// Whether the face has no width between the coedge and the one before it.
+bool leaves_a_cusp(COEDGE const* leaving) {
+  return parallel(coedge_start_dir(leaving), -coedge_end_dir(leaving->previous()));
+}
+
+bool are_in_one_plane(FACE const* face, FACE const* other, VERTEX const* vertex) {
+  return is_PLANE(face->geometry()) && is_PLANE(other->geometry()) &&
+         parallel(sg_get_face_normal(face, vertex->position()), sg_get_face_normal(other, vertex->position()));
+}
 
 // Whether an outline in the list touches another one at a vertex that suits.
 template <class Test>
@@ -32,20 +48,29 @@ std::vector<EDGE*> edges_of_touching_outline(VERTEX const* vertex, EDGE const* e
   std::vector<COEDGE*> const around = fan_round(edge, vertex, /*cross_gap=*/false).coedges;
   int const count = static_cast<int>(around.size());
   if (count < fewest_edges || !outlines_may_touch() || blended(vertex)) return {};
-  auto const is_blended_otherwise = [](COEDGE const* each) {
-    return blended(each->edge()) && blend_edge_convexity(each->edge()) != convex_edge_class;
-  };
-  if (std::ranges::any_of(around, is_blended_otherwise)) return {};
 
-  // The face of a coedge lies between it and the next one, and that of the last between it and the edge.
+  bool const are_feet_blended = std::ranges::any_of(around, is_blended_foot);
+  if (are_feet_blended && touching_feet_joined::any()) return {};
+  // The face of a coedge lies between it and the next one, and that of the last between it and the edge. A boss that
+  // touches the rims on both sides of it has parted the face.
   for (FACE const* face : {around.front()->face(), around.back()->face()}) {
-    auto const is_beside = [&](COEDGE const* each) { return each->face() == face; };
+    auto const is_beside = [&](COEDGE const* each) {
+      return are_feet_blended ? are_in_one_plane(each->face(), face, vertex) && leaves_a_cusp(each)
+                              : each->face() == face;
+    };
     if (!is_PLANE(face->geometry()) || std::ranges::count_if(around, is_beside) < 2) continue;
     auto const first = std::ranges::find_if(around, is_beside) + 1;
     auto const last = std::find_if(around.rbegin(), around.rend(), is_beside).base();
+    std::vector<COEDGE*> const others(first, last);
+    std::vector<COEDGE*> own(around.begin(), first);
+    own.insert(own.end(), last, around.end());
+    bool const are_feet = std::ranges::any_of(own, is_blended_foot) && std::ranges::any_of(others, is_blended_foot);
+    if (own.size() < 2 || others.size() < 2 || are_feet) return {};
+    // Beside a single rim, a patch serves all sizes.
+    if (are_feet_blended && (*std::prev(first))->face() == (*std::prev(last))->face()) return {};
+    if (are_feet_blended) touching_feet_joined::note_parted();
     std::vector<EDGE*> edges;
-    for (auto each = around.begin(); each != first; ++each) edges.push_back((*each)->edge());
-    for (auto each = last; each != around.end(); ++each) edges.push_back((*each)->edge());
+    for (COEDGE const* each : own) edges.push_back(each->edge());
     return edges;
   }
   return {};
