@@ -1082,6 +1082,10 @@ inline bool balls_rest_on_edges_that_they_touch() { return version_at_least(17, 
 // A ball that is past the far corner of a triangular face is refused. Before, it rested on one of the two sides there.
 inline bool tips_of_faces_carry_no_ball() { return version_at_least(17, 0, 0); }
 
+// The ball of a fillet that has no room in a pocket does not rest on the top edges of that. Before, it filled the
+// pocket.
+inline bool fillets_keep_below_the_tops_of_pockets() { return version_at_least(17, 0, 0); }
+
 // A spring that is off its face where the other one next changes may roll on to close the end, even if the other one
 // does not.
 inline bool springs_may_roll_on_alone() { return version_at_least(14, 0, 0); }

@@ -1137,6 +1137,23 @@ void pass_edges_at_the_ends(ATTRIB_FFBLEND& att, ENTITY*& first, ENTITY*& second
   }
 }
 
+// Whether the ball of a fillet rests on two edges, and farther from its own than it would beside both faces. On the far
+// edges of faces that are too narrow for it, it lies closer. In the corner of a pocket, it may come to rest on the top
+// edges.
+bool lies_on_top_of_a_pocket(ATTRIB_FFBLEND const& att, ENTITY const* first, ENTITY const* second,
+                             QELposition const& centre) {
+  EDGE const* const edge = att.blended_edge();
+  auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(&att);
+  auto const is_flat = [](FACE const* face) { return is_PLANE(face->geometry()); };
+  if (!fillets_keep_below_the_tops_of_pockets() || !edge || !round || att.convex() || !is_EDGE(first) ||
+      !is_EDGE(second) || !is_linear_edge(edge) || !std::ranges::all_of(faces_of(edge), is_flat)) {
+    return false;
+  }
+  double const likeness = dot(coedge_mid_norm(edge->coedge()), coedge_mid_norm(edge->coedge()->partner()));
+  double const farthest = round->radius() * std::sqrt(2.0 / (1.0 + likeness));
+  return cross(centre - edge_mid_pos(edge), edge_mid_dir(edge)).len() > farthest + QELresfit;
+}
+
 }  // namespace
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
@@ -1166,6 +1183,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   if (!param && (ends_at_a_rim(*this, first) || ends_at_a_rim(*this, second))) return nullptr;
   if (!param && leaves_a_shaft(*this)) return nullptr;
   if (tips_of_faces_carry_no_ball() && is_past_a_far_corner(this)) return nullptr;
+  if (lies_on_top_of_a_pocket(*this, first, second, centre)) return nullptr;
   ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
   if (!blend) return nullptr;
 
