@@ -1443,7 +1443,7 @@ class marked_blends {
       // Some would be made with those of the other convexity, and the others would find rounds on the land.
       if (edges_mix_blends(entities_) && !crossing_on_lands(entities_).empty()) bl_sys_error(BL_BLEND_TOO_BIG);
       // Those of outlines that touch would be joined there, though they have no land between them.
-      if (touch_each_other(entities_)) bl_sys_error(BL_BLEND_TOO_BIG);
+      if (touch_each_other(entities_)) bl_sys_error(BOOL_INCONSISTENT_RELATIONS);
       fix_marked(body_, entities_);
       if (may_run_over_a_wall() && std::ranges::any_of(low_walls_, &low_wall::is_passed)) bl_sys_error(BL_UNFIN_SHEET);
     });
