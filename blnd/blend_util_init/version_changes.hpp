@@ -1574,6 +1574,10 @@ inline bool closed_edges_keep_their_corners() { return version_at_least(17, 0, 0
 // vertex, and the patch became a larger one that bulges.
 inline bool patches_may_use_up_short_edges() { return version_at_least(17, 0, 0); }
 
+// A ridge that runs out at an end, as what a wide upright round leaves of the mitre of a rim, may be shorter than the
+// patch at its other end. The blends that it meets there use it up. Before, they were refused.
+inline bool ridges_may_be_used_up() { return version_at_least(17, 0, 0); }
+
 // A setback that depends on an edge's length is measured on the stretch of the curve that the edge covers, also where
 // it runs against the curve.
 inline bool setbacks_follow_the_sense_of_the_edge() { return version_at_least(13, 0, 7); }

@@ -382,6 +382,33 @@ std::vector<ENTITY_LIST> sequences_to_follow(ENTITY_LIST const& entities) {
   return following;
 }
 
+// Edges that run out at one end, where all others are smooth, and meet two longer ones with blends at the other.
+ENTITY_LIST ridges_running_out(ENTITY_LIST const& entities) {
+  auto const others_at = [](VERTEX const* end, EDGE const* ridge) {
+    std::vector<EDGE*> others = edges_around(end);
+    std::erase(others, ridge);
+    return others;
+  };
+  auto const runs_out = [&](VERTEX const* end, EDGE const* ridge) {
+    std::vector<EDGE*> const others = others_at(end, ridge);
+    return !others.empty() && std::ranges::all_of(others, [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
+  };
+  auto const span = [](EDGE const* edge) { return distance(edge->start_pos(), edge->end_pos()); };
+  auto const meets_two = [&](VERTEX const* end, EDGE const* ridge) {
+    std::vector<EDGE*> const others = others_at(end, ridge);
+    return others.size() == 2 &&
+           std::ranges::all_of(others, [&](EDGE* edge) { return entities.contains(edge) && span(edge) > span(ridge); });
+  };
+  ENTITY_LIST ridges;
+  for (ENTITY* entity : entities) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (edge && ((runs_out(edge->start(), edge) && meets_two(edge->end(), edge)) ||
+                 (runs_out(edge->end(), edge) && meets_two(edge->start(), edge))))
+      ridges.add(edge);
+  }
+  return ridges;
+}
+
 // Where one rounded edge meets two of the other convexity, and it is the same convexity at each such corner, gives
 // that. Its blends can be made first, and those two go on round them.
 std::optional<edge_convexity_class> convexity_standing_alone(ENTITY_LIST const& network) {
@@ -644,6 +671,36 @@ class one_network {
     });
   }
 
+  bool may_use_up_ridges() const {
+    int const code = tried.told.code();
+    return ridges_may_be_used_up() && (code == BL_BAD_VBL_BNDRY || code == BL_NO_SPR_CUR_INT) &&
+           is_solid_body(request_.body) && !ridges_running_out(network_).empty();
+  }
+  run_record run_without_ridges() {
+    auto const run = [&](bool apart) {
+      return record_run([&] {
+        ENTITY_LIST others = network_;
+        std::vector<awaited_entity> ridges;
+        for (ENTITY* ridge : ridges_running_out(network_)) {
+          ridges.emplace_back(ridge);
+          others.remove(ridge);
+          for (VERTEX* end : vertices_of(ridge)) {
+            lose_attribs<ATTRIB_VBLEND>(end);
+            others.remove(end);
+          }
+        }
+        if (apart) {
+          blend_stretches_apart(request_.body, others, request_.fix);
+        } else {
+          check_outcome(fix_sequences_in_turn(others, tried.allowance, fix_).result);
+        }
+        if (!std::ranges::all_of(ridges, &awaited_entity::is_used_up)) bl_sys_error(BL_UNFIN_SHEET);
+      });
+    };
+    run_record const in_ridges = run(true);
+    return in_ridges.result.ok() || !tried.allowance.left() ? in_ridges : run(false);
+  }
+
  private:
   bool is_all() const { return network_.iteration_count() == request_.entities.iteration_count(); }
   // The other rounds of the network then go round these.
@@ -677,6 +734,7 @@ constexpr way<one_network> ways_to_fix_a_network[] = {
     {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
     {"one convexity after the other", &one_network::have_touching_corners, &one_network::run_corners_in_turn},
     {"round smooth edges", &one_network::meet_beside_smooth_edges, &one_network::run_with_some_last},
+    {"over ridges that run out", &one_network::may_use_up_ridges, &one_network::run_without_ridges},
     {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
 };
 
