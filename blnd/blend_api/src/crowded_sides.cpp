@@ -29,6 +29,7 @@ struct crowded_side {
   QELunit_vector out;    // of the side
   // What lies farther from the side is not touched: another gusset, say, or older rounds on the far side of this one.
   double below, above;
+  double spare;  // by which the gusset is made thicker, as if those were not there
   bool is_thick;
 };
 
@@ -44,18 +45,12 @@ COEDGE const* top_end(COEDGE const* rim, blend_end end) {
   return end == at_start ? rim->partner()->next() : rim->partner()->previous();
 }
 
-// Whether the rounds of the far side leave nothing of the top between them and these. Where they are there already,
-// they cannot be carried on through the wall; and if these were made so, those would find no end.
-bool meet_on_top(COEDGE const* rim, blend_end end) {
+// Whether an older round lies beyond the top. Carried on through the wall, or beside a ball that comes to it, that
+// would be in the way.
+bool is_rounded_beyond(COEDGE const* rim, blend_end end) {
   COEDGE const* const across = top_end(rim, end);
-  COEDGE const* const far_rim = end == at_start ? across->next() : across->previous();
-  double const land = across->edge()->length() - reach_of_blend(rim->edge());
-  FACE const* const beyond = face_across(far_rim);
-  if (!beyond || !is_PLANE(beyond->geometry())) return land < QELresabs;
-  COEDGE const* const far_side = far_rim->partner();
-  COEDGE const* const far_foot = end == at_start ? far_side->next()->next() : far_side->previous()->previous();
-  return find<ATTRIB_CONST_ROUND>(far_rim->edge()) && find<ATTRIB_CONST_ROUND>(far_foot->edge()) &&
-         land < reach_of_blend(far_rim->edge()) + QELresabs;
+  FACE const* const beyond = face_across(end == at_start ? across->next() : across->previous());
+  return beyond && !is_PLANE(beyond->geometry());
 }
 
 // How much of a line across the side, from the end of the edge, its blend takes.
@@ -90,18 +85,23 @@ std::optional<crowded_side> crowded_side_at(COEDGE const* rim, blend_end end, EN
     return std::fabs(approach) < QELresfit ? 0.0 : dot(along, across) / approach;
   };
   double const growth = rise(rim) - rise(foot);
-  if (growth < QELresfit || meet_on_top(rim, end)) return std::nullopt;
-  // A ball that passes the far edge of the top, or comes to an older round there, needs all that is behind the side.
+  if (growth < QELresfit) return std::nullopt;
+  // A ball that passes the far edge of the top rests on that.
   constexpr double clearly = 1.05;
   double const own = reach_of_blend(rim->edge()), thickness = top_end(rim, end)->edge()->length();
+  // If it has come to an older round beyond that before it crowded the side, it goes on resting on the border.
+  bool const is_rounded = is_rounded_beyond(rim, end);
+  double const full_round = 0.5 * (thickness + own);
+  if (is_rounded && own > full_round + QELresabs && (*above + *below) * full_round < land * own) return std::nullopt;
   double const spare = own + reach_of_blend(foot->edge());
   return crowded_side{corner->position(),
                       ahead,
                       spare + (*above + *below - land) / growth,
                       coedge_mid_norm(rim),
-                      0.5 * (thickness + own),
+                      0.5 * thickness,
                       2.0 * reach_of_blend(foot->edge()),
-                      thickness > clearly * own};
+                      2.0 * own,
+                      thickness > clearly * own || is_rounded};
 }
 
 std::optional<crowded_side> find_crowded_side(ENTITY_LIST const& blended) {
@@ -140,18 +140,23 @@ void blend_past_crowded_side(BODY* body, ENTITY_LIST const& blended, fix_all con
     check_outcome(api_intersect(make_space_before(side.on_wall, side.ahead, body), part));
   };
   auto const move_out = [&](BODY* copy) {
+    auto const move_cut = [&](QELposition const& on_cut, QELunit_vector const& out, double way) {
+      std::vector<FACE*> cuts = faces_of(copy);
+      std::erase_if(cuts, [&](FACE const* face) {
+        return !is_PLANE(face->geometry()) || !parallel(sg_get_face_normal(face, on_cut), out) ||
+               std::fabs(as<plane>(face->geometry()->equation()).signed_distance(on_cut)) > QELresabs;
+      });
+      if (cuts.empty()) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, on_cut);
+      for (FACE* cut : cuts) move_wall(cut, way * out);
+    };
     cut_at_wall(copy);
     if (is_alone) {
-      check_outcome(api_intersect(make_space_before(side.on_wall - side.below * side.out, side.out, body), copy));
+      QELposition const inside = side.on_wall - side.below * side.out;
+      check_outcome(api_intersect(make_space_before(inside, side.out, body), copy));
       check_outcome(api_intersect(make_space_before(side.on_wall + side.above * side.out, -side.out, body), copy));
+      move_cut(inside, -side.out, side.spare);
     }
-    std::vector<FACE*> cuts = faces_of(copy);
-    std::erase_if(cuts, [&](FACE const* face) {
-      return !is_PLANE(face->geometry()) || !parallel(sg_get_face_normal(face, side.on_wall), -side.ahead) ||
-             std::fabs(as<plane>(face->geometry()->equation()).signed_distance(side.on_wall)) > QELresabs;
-    });
-    if (cuts.empty()) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, side.on_wall);
-    for (FACE* cut : cuts) move_wall(cut, -side.way * side.ahead);
+    move_cut(side.on_wall, -side.ahead, side.way);
   };
   change_part_on_reshaped_copy(body, blended, blend, move_out, cut_at_wall, cut_at_wall);
 }
