@@ -589,9 +589,6 @@ inline bool half_a_step_is_a_sample() { return version_at_least(14, 0, 1); }
 // A spine leaves out samples at which it would turn sharply to one side and back.
 inline bool zigzags_are_left_out_of_spines() { return version_at_least(10, 0, 0); }
 
-// A spine leaves out all samples that lie beyond the next ones, however many there are.
-inline bool spines_never_turn_back() { return version_at_least(17, 0, 0); }
-
 // A spine leaves out samples at which the ball touches neither face.
 inline bool samples_off_both_faces_are_left_out() { return version_at_least(10, 0, 0); }
 

@@ -183,19 +183,6 @@ std::vector<QELposition> massage_crv_pts(std::vector<QELposition> const& points)
   return kept;
 }
 
-// Where the planes square to the edge cross before they reach the centres, several samples on end run back. The first
-// of them is left out then, but not those that had gone too far before it.
-void drop_overshoots(std::vector<QELposition>& points) {
-  for (std::size_t i = 1; i + 1 < points.size();) {
-    if (dot(points[i + 1] - points[i], points[i] - points[i - 1]) > 0.0) {
-      ++i;
-    } else {
-      points.erase(points.begin() + i);
-      i = std::max<std::size_t>(i - 1, 1);
-    }
-  }
-}
-
 // How far along the line from a to b.
 double line_param(QELposition const& p, QELposition const& a, QELposition const& b) {
   return p == a ? 0.0 : dot(p - a, b - a) / (b - a).len_sq();
@@ -270,7 +257,6 @@ std::unique_ptr<intcurve> make_def_crv(blend_seq const& seq, std::vector<blend_e
   std::vector<QELposition> points = collect_points(edges);
   if (points.size() < 2) return nullptr;
   points = massage_crv_pts(points);
-  if (spines_never_turn_back()) drop_overshoots(points);
   bool const ring = !seq.last;
   if (ring && points.size() > 3) close_ring(points);
   QEL_TRACE(nblend_module_header, 20, "\nafter massaging crv pts: %d points remaining",
