@@ -194,20 +194,13 @@ class proto_segmenter {
     for (blend_int const* left = left_->first_int(); left && left->next(); left = left->next()) {
       if (left->after() == bl_cont_out) continue;
       for (blend_int const* right = right_->first_int(); right && right->next(); right = right->next()) {
-        if (right->after() == bl_cont_out || is_beside_an_equal_blend(*left, *right)) continue;
+        if (right->after() == bl_cont_out) continue;
         double const from = std::max(left->param(), right->param());
         double const to = std::min(left->next()->param(), right->next()->param());
         if (to - from > QELresfit && (to < low || from > high)) return true;
       }
     }
     return false;
-  }
-
-  // Blends that are made one after the other along an edge part where the ball is just clear of a face's boundary.
-  static double least_touch() { return edges_are_blended_in_one_piece() ? QELresfit : QELresabs; }
-
-  static bool is_beside_an_equal_blend(blend_int const& left, blend_int const& right) {
-    return edges_are_blended_in_one_piece() && left.after() == bl_cont_on && right.after() == bl_cont_on;
   }
 
   // The face may go on past the foot of a leaning wall where a blend has taken that away, as at the end of its rim.
@@ -234,7 +227,7 @@ class proto_segmenter {
       touches = true;
       double const from = std::max(contact->param(), low);
       double const to = std::min(next->param(), high);
-      if (to - from <= least_touch()) continue;
+      if (to - from <= QELresabs) continue;
       if ((from > middle || to < middle) && ends_at_leaning_wall(support)) continue;
       if (!is_beyond_gap(support, *spring, {from, to})) return false;
     }
