@@ -311,6 +311,7 @@ bool is_rim_of_a_disc(asked_blend const& asked, ellipse const& circle, std::vect
   if (!at) return false;
   QELunit_vector const inwards = normalise(circle.centre - at->root);
   bool const left_is_end = dot(at->across.left, inwards) > dot(at->across.right, inwards);
+  if (dot(left_is_end ? at->across.left : at->across.right, inwards) < QELresnor) return false;  // the mouth of a hole
   QELvector const up = left_is_end ? -at->across.right : -at->across.left;
   double const radius = circle.major_axis_length(), reach = width_at(asked, asked.edge_range.mid_pt());
   auto const height_of = [&](QELposition const& point) { return dot(point - circle.centre, up); };
@@ -472,6 +473,7 @@ std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const
   return std::nullopt;
 }
 
+constexpr double rough_slack = 0.25;  // for what bulges out between the corners, and for caps
 constexpr std::array along_an_edge{0.0, 0.25, 0.5, 0.75, 1.0};
 
 // The boundaries of the faces that have come with the blends. Others may be new as parts of an old one, even with a
@@ -535,6 +537,7 @@ class blend_reaches {
   struct reach {
     asked_blend const* blend;
     double distance;
+    double usual_distance;  // without what an end may add at which no ball rests on both faces
     plane_supports supports;
   };
 
@@ -563,8 +566,9 @@ blend_reaches::blend_reaches(std::vector<asked_blend> const& request) : least_ch
     }
     known_ = farthest > 0.0;
     if (!known_) return;
+    double const usual = allowance * farthest + longest_setback(asked);
     if (widens) farthest *= widening;
-    reaches_.push_back({&asked, allowance * farthest + longest_setback(asked), plane_supports(asked)});
+    reaches_.push_back({&asked, allowance * farthest + longest_setback(asked), usual, plane_supports(asked)});
     boxes.push_back(enlarge_box(asked.path->equation().bound(asked.edge_range), reaches_.back().distance));
   }
   near_edges_ = box_tree(boxes);
@@ -578,9 +582,10 @@ bool blend_reaches::include_beside(QELposition const& point) const {
 std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point) const {
   std::optional<bool> taken;
   for (int i : near_edges_.overlapping(QELbox(point, point))) {
-    auto const& [blend, distance, supports] = reaches_[i];
+    auto const& [blend, distance, usual, supports] = reaches_[i];
     if (!is_beside(*blend, point, distance)) continue;
-    taken = !supports.hide(point, QELresfit);
+    taken = !supports.hide(point, QELresfit) &&
+            (usual == distance || is_beside(*blend, point, usual) || include_under_new_faces(point, rough_slack));
     if (*taken) break;
   }
   return taken;
@@ -602,7 +607,7 @@ bool blend_reaches::include_under_new_faces(QELposition const& point, double sla
   }
   std::vector<QELposition> corners = on_faces;
   double farthest = 0.0;
-  for (auto const& [blend, reach, supports] : reaches_) {
+  for (auto const& [blend, reach, usual, supports] : reaches_) {
     farthest = std::max(farthest, reach);
     curve const& path = blend->path->equation();
     for (double const share : along_an_edge)
@@ -617,7 +622,6 @@ bool blend_reaches::include_under_new_faces(QELposition const& point, double sla
 
 std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> const& places,
                                                        std::vector<unlisted_neighbour> const& neighbours) const {
-  constexpr double roughly = 0.25;  // for what bulges out between the corners, and for caps
   constexpr double hardly = 0.01;
   if (!known_) return std::nullopt;
   for (auto const& [point, tolerant] : places) {
@@ -630,7 +634,7 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> c
     // So does an edge that goes on smoothly, but bends away from the wall.
     if (taken && std::ranges::any_of(neighbours, [&](auto const& next) { return bends_away_through(next, point); }))
       continue;
-    if (!(include_past_an_end(point) && include_under_new_faces(point, roughly))) return point;
+    if (!(include_past_an_end(point) && include_under_new_faces(point, rough_slack))) return point;
   }
   return std::nullopt;
 }
