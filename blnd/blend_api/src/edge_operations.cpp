@@ -52,7 +52,7 @@ struct in_turn_notes {
   bool are_rounds = false;
   bool has_used_up_a_network = false;
   bool has_broken_a_network = false;  // Or used it up.
-  ENTITY_LIST taken_end_walls;        // In which a later one was to end.
+  ENTITY_LIST taken_end_walls = {};   // In which a later one was to end.
 };
 
 // Edges whose blends are to be joined. An earlier network that has taken away a corner of them, one between two others,
@@ -73,7 +73,7 @@ class awaited_network {
     }
     edge_convexity_class const kind = common_convexity(graph);
     for (ENTITY* end : ends) {
-      if (!corners_.contains(end)) end_walls_.push_back(walls_at_risk(static_cast<VERTEX*>(end), kind));
+      if (!corners_.contains(end)) note_end(static_cast<VERTEX*>(end), kind);
     }
     gap_count_ = count_gaps();
   }
@@ -84,15 +84,15 @@ class awaited_network {
            std::ranges::any_of(corners_, &ENTITY::is_lost);
   }
 
-  // Those in which a blend was to end, and now ends in another face.
+  // Those in which a blend was to end, and that have gone from there.
   ENTITY_LIST lost_end_walls() const {
-    ENTITY_LIST around, lost;
-    for (ENTITY const* piece : pieces_->list()) {
-      for (VERTEX const* end : {static_cast<EDGE const*>(piece)->start(), static_cast<EDGE const*>(piece)->end()})
-        around.add(faces_of(end));
-    }
-    for (ENTITY_LIST const& walls : end_walls_) {
-      if (std::ranges::none_of(walls, [&](ENTITY const* wall) { return around.contains(wall); })) lost.add(walls);
+    ENTITY_LIST lost;
+    for (open_end const& end : ends_) {
+      auto const is_there = [&](ENTITY const* wall) {
+        return !wall->is_lost() &&
+               distance(end.point, find_cls_ptto_face(end.point, static_cast<FACE const*>(wall))) < end.reach;
+      };
+      if (std::ranges::none_of(end.walls, is_there)) lost.add(end.walls);
     }
     return lost;
   }
@@ -115,25 +115,35 @@ class awaited_network {
   }
 
  private:
-  // The faces in which the blend is to end, if blends of the same convexity could use them up.
-  ENTITY_LIST walls_at_risk(VERTEX const* end, edge_convexity_class kind) const {
-    ENTITY_LIST beside, walls;
-    for (EDGE const* edge : edges_of(end)) {
-      if (contains(edge)) beside.add(faces_of(edge));
+  struct open_end {
+    QELposition point;
+    double reach;  // Of the blend that is to end there.
+    ENTITY_LIST walls;
+  };
+
+  // Keeps the faces in which a blend is to end, if others of the same convexity could use them up.
+  void note_end(VERTEX const* vertex, edge_convexity_class kind) {
+    open_end end{vertex->position(), 0.0, {}};
+    ENTITY_LIST beside;
+    for (EDGE const* edge : edges_of(vertex)) {
+      if (!contains(edge)) continue;
+      beside.add(faces_of(edge));
+      end.reach = reach_of_blend(edge);
     }
-    for (FACE* face : faces_of(end)) {
+    for (FACE* face : faces_of(vertex)) {
       if (beside.contains(face)) continue;
-      walls.add(face);
+      end.walls.add(face);
       bool has_blends = false;
       for (EDGE const* edge : edges_of(face)) {
         if (!find_ffblend_attrib(edge)) continue;
-        if (blend_edge_convexity(edge) != kind) return {};
+        if (blend_edge_convexity(edge) != kind) return;
         has_blends = true;
       }
-      if (!has_blends) return {};
+      if (!has_blends) return;
     }
-    return walls;
+    if (!end.walls.empty()) ends_.push_back(end);
   }
+
   // Up to a constant.
   int count_gaps() const {
     ENTITY_LIST vertices;
@@ -151,7 +161,7 @@ class awaited_network {
   int edge_count_ = 0;
   int gap_count_ = 0;
   ENTITY_LIST corners_;
-  std::vector<ENTITY_LIST> end_walls_;
+  std::vector<open_end> ends_;
 };
 
 // The edges and vertices that a call is to blend. It follows them through the fixes, so that the piece of an edge that
