@@ -45,7 +45,8 @@ namespace {
 // What is known of a run that makes one network after the other.
 struct in_turn_notes {
   bool networks_may_be_used_up = false;
-  bool edges_may_be_replaced = false;      // By those that an earlier network leaves in their place.
+  bool edges_may_be_replaced = false;  // By those that an earlier network leaves in their place.
+  bool end_walls_may_go = false;
   bool networks_keep_their_order = false;  // Else the body says which comes after the first.
   bool several_networks = false;
   bool more_than_two_networks = false;
@@ -349,7 +350,7 @@ class blend_request {
         std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
     if (network == networks_.end() || (graph.empty() && network->is_begun())) return graph;
     notes.has_broken_a_network = !network->is_begun() && network->is_broken();
-    notes.taken_end_walls = network->lost_end_walls();
+    if (!notes.end_walls_may_go) notes.taken_end_walls = network->lost_end_walls();
     if (notes.has_broken_a_network || !notes.taken_end_walls.empty()) bl_sys_error(BL_BLEND_TOO_BIG, start);
     network->begin();
     return graph;
@@ -631,6 +632,8 @@ class edge_call {
     return run_for_free(sorted, {.networks_keep_their_order = true});
   }
 
+  run_record run_without_end_walls() { return run_for_free(edges_, {.end_walls_may_go = true}); }
+
   bool has_broken_rounds() const { return has_broken_rounds_; }
   run_record run_along_replaced_edges() { return run_for_free(edges_, {.edges_may_be_replaced = true}); }
 
@@ -768,6 +771,7 @@ constexpr way<edge_call> ways_to_round[] = {
      at_any_cost},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
     {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
+    {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
@@ -784,6 +788,7 @@ constexpr way<edge_call> ways_to_chamfer[] = {
      at_any_cost},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
     {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
+    {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
