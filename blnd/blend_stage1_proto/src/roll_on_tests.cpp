@@ -7,11 +7,15 @@
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -49,6 +53,40 @@ bool bends_more(blend_int const* contact, FACE const* face, QELpar_pos const& gu
   return towards_ball > QELresnor + alike * std::max(std::fabs(beyond), std::fabs(before));
 }
 
+// The radius of an older round, which is less than 0 if it is a fillet; 0 for other faces.
+double outward_radius(FACE const* face) {
+  double const radius = face->geometry() ? blend_surface_radius(face->geometry()->equation()) : 0.0;
+  return face->sense() == FORWARD ? radius : -radius;
+}
+
+// Whether the edge, on the border of an older round, bends as that does, rather than run along it.
+bool lies_across(EDGE const* edge, FACE const* round) {
+  surface const& shape = round->geometry()->equation();
+  surface_foot const foot = shape.find_foot(edge->mid_pos(), NULL_REF, {.curvatures = true});
+  return std::fabs(foot.curvatures.along(edge_mid_dir(edge)) * outward_radius(round)) > 0.5;
+}
+
+// Whether the older round lies beside an edge of the sequence. It may go on over several faces, as where an upright
+// edge was rounded over the blends of a rim or a foot: then the ball turns about it at an edge across its end.
+bool lies_beside(blend_seq const& sequence, FACE const* round) {
+  double const radius = outward_radius(round);
+  ENTITY_LIST pieces;
+  pieces.add(const_cast<FACE*>(round));
+  for (ENTITY* each : pieces) {
+    auto* const piece = static_cast<FACE*>(each);
+    if (std::ranges::any_of(sequence.edges(), [&](blend_edge const* member) {
+          EDGE const* const edge = member->edge;
+          return edge && edge->coedge(piece) && (piece == round || lies_across(edge, piece));
+        }))
+      return true;
+    for (COEDGE const* border : coedges_of(piece)) {
+      FACE* const beyond = face_across(border);
+      if (beyond && std::fabs(outward_radius(beyond) - radius) < QELresabs && smooth(border)) pieces.add(beyond);
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 bl_ent_list* face_rollon(bl_ent_list* options) { return bl_ent_list::rollon_option(options, is_FACE); }
@@ -80,11 +118,8 @@ bool crosses_tight_round(blend_int const* contact, ENTITY const* onto, surface c
   if (!face || !face->geometry() || !sequence || runs_along || !balls_pass_older_rounds_that_are_as_tight())
     return false;
   double const ball = std::fabs(blend_surface_radius(blend));
-  double const outward = (face->sense() == FORWARD) == convex ? 1.0 : -1.0;
-  double const round = outward * blend_surface_radius(face->geometry()->equation());
-  return round > 0.0 && round < ball + QELresabs &&
-         std::ranges::none_of(sequence->edges(),
-                              [&](blend_edge const* each) { return each->edge && each->edge->coedge(face); });
+  double const round = convex ? outward_radius(face) : -outward_radius(face);
+  return round > 0.0 && round < ball + QELresabs && !lies_beside(*sequence, face);
 }
 
 bool at_closed_surface_seam(blend_int const* contact, surface const& sf) {

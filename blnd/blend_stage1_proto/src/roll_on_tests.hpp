@@ -27,8 +27,8 @@ bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE 
 bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos const& uv, bool convex);
 
 // Whether the spring leaves its face across the border of an older round that is of the blend's own convexity and no
-// larger than its ball, which can find no place there. Along the border the ball may fit into the round, and beside an
-// edge of the sequence it turns about that.
+// larger than its ball, which can find no place there. Along the border the ball may fit into the round, and if that
+// lies beside an edge of the sequence, the ball turns about it.
 bool crosses_tight_round(blend_int const* contact, ENTITY const* onto, surface const& blend, bool convex,
                          blend_seq const* sequence);
 
