@@ -18,6 +18,7 @@
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_caps.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
+#include "blnd/blend_stage1_proto/tight_round_caps.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -85,8 +86,8 @@ std::size_t request_of(ENTITY_LIST const& ents, bool pre_process) {
   text_of_values text;
   for (bool const choice : {pre_process, retry_allowance::single_try::any(), far_corner_rests::forbidden(),
                             far_edge_chains::forbidden(), ridge_caps::forbidden(), far_edge_follow_ons::forbidden(),
-                            open_end_follow_ons::forbidden(), open_end_caps::forbidden(), spines_from_afar::forbidden(),
-                            used_up_stops_kept::any(), cap_region::confinement::any()}) {
+                            tight_round_caps::forbidden(), open_end_follow_ons::forbidden(), open_end_caps::forbidden(),
+                            spines_from_afar::forbidden(), used_up_stops_kept::any(), cap_region::confinement::any()}) {
     text.add(choice);
   }
   for (double const tolerance : {QELresabs, QELresfit, QELresnor, QELresmch}) text.add(tolerance);

@@ -19,6 +19,7 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_caps.hpp"
+#include "blnd/blend_stage1_proto/tight_round_caps.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
@@ -211,6 +212,7 @@ class one_fix {
     far_edge_follow_ons::any_made();
     far_corner_rests::any_made();
     ridge_caps::any_made();
+    tight_round_caps::any_made();
     spines_from_afar::any_made();
     open_end_caps::any_made();
     run_record made = run_stages_with(pre_process_);
@@ -220,6 +222,7 @@ class one_fix {
     if (is_one_of(made.code(), {BL_CAP_COMPLEX, TVX_CAP_COMPLEX})) note_in_record(&run_record::caps_missed);
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
+    stops_at_tight_round_ = tight_round_caps::any_made();
     has_spine_from_afar_ = spines_from_afar::any_made();
     has_caps_at_open_ends_ = open_end_caps::any_made();
     passed_ = passed.found;
@@ -276,6 +279,12 @@ class one_fix {
   bool stops_at_ridge() const { return stops_at_ridge_; }
   run_record run_along_ridges() {
     ridge_caps const none;
+    return run_stages_with(pre_process_);
+  }
+
+  bool stops_at_tight_round() const { return stops_at_tight_round_; }
+  run_record run_on_to_tight_rounds() {
+    tight_round_caps const none;
     return run_stages_with(pre_process_);
   }
 
@@ -442,6 +451,7 @@ class one_fix {
   bool has_followed_far_edge_ = false;
   bool rests_across_from_far_corner_ = false;
   bool stops_at_ridge_ = false;
+  bool stops_at_tight_round_ = false;
   bool has_spine_from_afar_ = false;
   bool has_caps_at_open_ends_ = false;
 };
@@ -455,6 +465,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"resting as in the middle", &one_fix::rests_across_from_far_corner, &one_fix::run_resting_as_in_the_middle},
     {"along ridges before older rounds", &one_fix::stops_at_ridge, &one_fix::run_along_ridges},
+    {"on to tight rounds", &one_fix::stops_at_tight_round, &one_fix::run_on_to_tight_rounds},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},

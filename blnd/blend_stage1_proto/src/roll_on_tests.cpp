@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/tight_round_caps.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -115,11 +116,14 @@ bool crosses_tight_round(blend_int const* contact, ENTITY const* onto, surface c
                          blend_seq const* sequence) {
   FACE const* const face = entity_cast<FACE>(onto);
   bool const runs_along = contact->before() == bl_cont_on || contact->after() == bl_cont_on;
-  if (!face || !face->geometry() || !sequence || runs_along || !balls_pass_older_rounds_that_are_as_tight())
+  if (!face || !face->geometry() || !sequence || runs_along || !balls_pass_older_rounds_that_are_as_tight() ||
+      tight_round_caps::forbidden())
     return false;
   double const ball = std::fabs(blend_surface_radius(blend));
   double const round = convex ? outward_radius(face) : -outward_radius(face);
-  return round > 0.0 && round < ball + QELresabs && !lies_beside(*sequence, face);
+  bool const is_cut_off = round > 0.0 && round < ball + QELresabs && !lies_beside(*sequence, face);
+  if (is_cut_off) tight_round_caps::note_one();
+  return is_cut_off;
 }
 
 bool at_closed_surface_seam(blend_int const* contact, surface const& sf) {
