@@ -56,7 +56,8 @@ struct notch {
   std::vector<QELposition> outline;  // points of its rims in the two faces, within reach of the blend
   std::vector<FACE const*> walls;    // beyond those
   bool is_hole = false, is_standing = false;
-  bool is_blended = false;  // Then its own blends must meet those of the pieces.
+  bool is_blended = false;   // Then its own blends must meet those of the pieces,
+  bool meets_blend = false;  // unless they are too far away.
 
   void add_rims(piece const& before, piece const& after) {
     for (COEDGE const* side : coedges_of(before.edge)) {
@@ -89,7 +90,10 @@ struct notch {
 
   void add_rim_part(COEDGE const* rim) {
     if (!rim->edge()->geometry() || !rim->partner()) return;
-    is_blended = is_blended || (find<ATTRIB_BLEND>(rim->edge()) && may_meet_blend_of(rim->edge()));
+    if (find<ATTRIB_BLEND>(rim->edge())) {
+      is_blended = true;
+      meets_blend = meets_blend || may_meet_blend_of(rim->edge());
+    }
     bool is_near = false;
     auto const look_at = [&](double share) {
       QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
@@ -306,9 +310,11 @@ std::vector<QELposition> places_on_rims(std::vector<notch> const& notches) {
   return places;
 }
 
-bool can_all_be_passed(std::vector<notch> const& notches) {
+// Low ones go on behind the blend, whatever else is blended far from there.
+bool can_all_be_passed(std::vector<notch> const& notches, bool are_low) {
   auto const can_be_passed = [&](notch const& each) {
-    return std::isfinite(each.reach) && each.is_hole != each.is_standing && !each.is_blended &&
+    return std::isfinite(each.reach) && each.is_hole != each.is_standing &&
+           !(are_low ? each.meets_blend : each.is_blended) &&
            each.along.is_convex() == notches.front().along.is_convex();
   };
   return !notches.empty() && std::ranges::all_of(notches, can_be_passed);
@@ -316,13 +322,15 @@ bool can_all_be_passed(std::vector<notch> const& notches) {
 
 }  // namespace
 
-bool edges_are_notched(ENTITY_LIST const& blended) { return can_all_be_passed(notches_beside(blended)); }
+bool edges_are_notched(ENTITY_LIST const& blended) {
+  return can_all_be_passed(notches_beside(blended), end_at_thin_lugs(blended) || pass_over_low_holes(blended));
+}
 
 ENTITY_LIST pieces_to_blend_past_notches(ENTITY_LIST const& blended) {
   ENTITY_LIST pieces;
   if (!end_at_thin_lugs(blended) && !pass_over_low_holes(blended)) return pieces;
   std::vector<notch> const notches = notches_beside(blended);
-  if (!can_all_be_passed(notches)) return pieces;
+  if (!can_all_be_passed(notches, /*are_low=*/true)) return pieces;
   for (notch const& each : notches) {
     for (EDGE* piece : each.pieces) pieces.add(piece);
   }
