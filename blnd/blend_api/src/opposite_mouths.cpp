@@ -99,8 +99,10 @@ std::optional<QELunit_vector> axis_of(FACE const* wall, ENTITY_LIST const& blend
   }
   if (!is_PLANE(wall->geometry())) return std::nullopt;
   for (COEDGE const* side : coedges_of(wall)) {
-    EDGE const* const next = side->next()->edge();
-    if (blended.contains(side->edge()) && !blended.contains(next) && is_linear_edge(next)) return edge_mid_dir(next);
+    // The loop of a damaged body may be open.
+    EDGE const* const next = side->next() ? side->next()->edge() : nullptr;
+    if (next && blended.contains(side->edge()) && !blended.contains(next) && is_linear_edge(next))
+      return edge_mid_dir(next);
   }
   return std::nullopt;
 }
