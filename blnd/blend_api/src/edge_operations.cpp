@@ -481,8 +481,10 @@ ENTITY_LIST edges_beside(ENTITY_LIST const& handled, ENTITY_LIST const& edges) {
   return rest;
 }
 
-// None where there are no two pairs of networks.
-std::optional<alike_networks> order_by_likeness(std::vector<ENTITY_LIST> graphs, ENTITY_LIST const& handled) {
+// None where there are no two pairs of networks, or another order is tried.
+std::optional<alike_networks> order_by_likeness(std::vector<ENTITY_LIST> graphs, ENTITY_LIST const& handled,
+                                                in_turn_notes const& notes) {
+  if (notes.networks_may_be_used_up || notes.networks_keep_their_order) return std::nullopt;
   std::erase_if(graphs, [&](ENTITY_LIST const& graph) { return handled.contains(graph.first()); });
   if (!equal_features_are_blended_alike() || graphs.size() < 3) return std::nullopt;
   return alike_networks(graphs);
@@ -511,7 +513,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   } else if (handled.contains(start)) {
     start = request.next_marked_edge();
   }
-  std::optional<alike_networks> order = order_by_likeness(graphs, handled);
+  std::optional<alike_networks> order = order_by_likeness(graphs, handled, notes);
   auto const make = [&] {
     while (start) {
       if (order) start = order->begin_before(start);
@@ -562,7 +564,7 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
     return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
   };
   if (together.contains(start)) start = next();
-  std::optional<alike_networks> order = order_by_likeness(graphs, together);
+  std::optional<alike_networks> order = order_by_likeness(graphs, together, notes);
   auto const make = [&] {
     int last_foot = -1;  // of those made so far, by its place in the list
     for (; start; start = next()) {
@@ -665,7 +667,7 @@ class edge_call {
   bool has_used_up_networks() const { return !order_that_uses_some_up_.empty(); }
   run_record run_with_networks_used_up() {
     return run_in_turn(ENTITY_LIST(order_that_uses_some_up_),
-                       {.networks_may_be_used_up = true, .edges_may_be_replaced = true});
+                       {.networks_may_be_used_up = true, .edges_may_be_replaced = true, .end_walls_may_go = true});
   }
 
   bool has_failed_in_both_orders() const { return rest_.has_value(); }
