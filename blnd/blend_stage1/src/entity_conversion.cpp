@@ -73,6 +73,7 @@ struct search_side {
 };
 
 enum class roll { not_tried, settled, failed };
+enum class smooth_touch { none, in_a_point, along };
 
 class ball_search {
  public:
@@ -116,7 +117,7 @@ class ball_search {
   bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
   bool rest_beyond(blend_side side, EDGE* near, left_and_right<point_face_containment> const& within, placement& ball);
   bool touches_only_edges(placement const& ball) const;
-  bool rolls_along_smooth_border(blend_side side, QELposition const& centre) const;
+  smooth_touch touch_on_smooth_border(blend_side side, QELposition const& centre) const;
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
   bool worth_rolling_over(blend_side side) const;
@@ -610,26 +611,30 @@ bool ball_search::covers_passed_edge(QELposition const& centre) const {
   return is_ATTRIB_CONST_ROUND(att_) && std::ranges::any_of(passed_, is_covered);
 }
 
-// Whether the ball rolls along a border where the face goes over smoothly into the next one. A border that bends away
-// from its path, such as that of a shaft's rounded rim beside a flat, it may touch in a point, and be past it
-// elsewhere. Nor does one count that the ball comes to only after it has rolled over other faces.
-bool ball_search::rolls_along_smooth_border(blend_side side, QELposition const& centre) const {
+// Whether the ball touches one of its own faces where that goes over smoothly into the next one, and if so, whether it
+// rolls along that border. One that bends away from its path, such as that of a shaft's rounded rim beside a flat, it
+// may touch in a point, and be past it elsewhere.
+smooth_touch ball_search::touch_on_smooth_border(blend_side side, QELposition const& centre) const {
   FACE const* const face = att_->side_face(side);
-  if (att_->left_face() != own_faces_.left || att_->right_face() != own_faces_.right) return false;
+  if (att_->left_face() != own_faces_.left || att_->right_face() != own_faces_.right) return smooth_touch::none;
   auto const touches = [&](COEDGE const* border, QELposition const& ball) {
     QELposition const touch = face->geometry()->equation().find_foot(ball).point;
     return closest_point_on_edge(border->edge(), touch).distance < QELresabs;
   };
-  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* border) {
-    if (!bl_edge_mid_smooth(border->edge()) || !touches(border, centre)) return false;
+  auto result = smooth_touch::none;
+  for (COEDGE const* border : coedges_of(face)) {
+    if (!bl_edge_mid_smooth(border->edge()) || !touches(border, centre)) continue;
     QELinterval const range = att_->v_param_range();
-    return std::ranges::all_of(std::array{0.4, 0.6}, [&](double share) {
+    bool const along = std::ranges::all_of(std::array{0.4, 0.6}, [&](double share) {
       QELposition beside;
       left_and_right<point_face_containment> within;
       return find_ff_spine(att_, range.interpolate(share), beside, within.left, within.right) &&
              touches(border, beside);
     });
-  });
+    if (along) return smooth_touch::along;
+    result = smooth_touch::in_a_point;
+  }
+  return result;
 }
 
 void ball_search::search(int depth) {
@@ -642,9 +647,12 @@ void ball_search::search(int depth) {
   }
   if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(att_)) {
     for (blend_side const side : {left_side, right_side}) {
-      if (within[side] == point_boundary_face &&
-          (within[opposite(side)] == point_outside_face || rolls_along_smooth_border(side, ball.centre)))
-        within[side] = point_inside_face;
+      if (within[side] != point_boundary_face) continue;
+      auto const touch = within[opposite(side)] == point_outside_face ? smooth_touch::along
+                                                                      : touch_on_smooth_border(side, ball.centre);
+      // What the ball rests on in other sections does not show here.
+      if (touch == smooth_touch::in_a_point) return;
+      if (touch == smooth_touch::along) within[side] = point_inside_face;
     }
   }
   if (within.left == point_inside_face && within.right == point_inside_face) {
