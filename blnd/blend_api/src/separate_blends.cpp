@@ -358,6 +358,26 @@ struct lone_corner {
   ENTITY_LIST with_others;  // Also with those that it meets at its other end.
 };
 
+// Blends that are cut off at both ends of a short edge would leave a gap in its middle, so the next one comes along.
+void add_beyond_short_edges(ENTITY_LIST& joined, ENTITY_LIST last, ENTITY_LIST const& blended) {
+  for (int i = 0; i < blended.count(); ++i) {
+    double length = 0.0, reach = 0.0;
+    ENTITY* next = nullptr;
+    for (EDGE const* edge : last.array<EDGE>()) {
+      length += edge->length();
+      reach = std::max(reach, reach_of_blend(edge));
+      for (VERTEX const* vertex : vertices_of(edge)) {
+        for (EDGE* other : edges_around(vertex)) {
+          if (blended.contains(other) && !joined.contains(other)) next = other;
+        }
+      }
+    }
+    if (!next || length > 2.0 * reach) return;
+    last = sequence_of(next, blended);
+    joined.add(last);
+  }
+}
+
 std::optional<lone_corner> find_lone_corner(ENTITY_LIST const& blended) {
   if (!std::ranges::all_of(blended, is_EDGE)) return std::nullopt;
   edge_convexity_class const kind = blend_edge_convexity(static_cast<EDGE*>(blended.first()));
@@ -391,7 +411,9 @@ std::optional<lone_corner> find_lone_corner(ENTITY_LIST const& blended) {
           if (likeness >= least_likeness) continue;
           least_likeness = likeness;
           sharpest = {sequence, sequence};
-          sharpest->with_others.add(sequence_of(next, blended));
+          ENTITY_LIST const beyond = sequence_of(next, blended);
+          sharpest->with_others.add(beyond);
+          add_beyond_short_edges(sharpest->with_others, beyond, blended);
         }
       }
     }
