@@ -756,7 +756,8 @@ ENTITY_LIST crossing_earlier_ones(ENTITY_LIST const& entities) {
 ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
   auto const fix = [&](ENTITY_LIST const& network) {
     asked_blends const asked(network);
-    bool const is_touched = touch_other_outlines(network);
+    // A patch joins all the sequences that meet in it.
+    bool const is_touched = std::ranges::all_of(network, is_EDGE) && touch_other_outlines(network);
     run_record const made = asked.make([&] { request.fix(body, network); });
     if (made.result.ok() || !is_touched) return check_outcome(made.result);
     check_outcome(asked.make([&] { blend_sequences_apart(body, network, fix_to_square_ends(request.fix)); }).result);
