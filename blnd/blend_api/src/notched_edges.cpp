@@ -55,6 +55,7 @@ struct notch {
   std::array<EDGE*, 2> pieces;
   std::vector<QELposition> outline;  // points of its rims in the two faces, within reach of the blend
   std::vector<FACE const*> walls;    // beyond those
+  std::vector<FACE const*> ends;     // Walls into which a rib leads, such as that of a shaft. The faces end there.
   bool is_hole = false, is_standing = false;
   bool is_blended = false;   // Then its own blends must meet those of the pieces,
   bool meets_blend = false;  // unless they are too far away.
@@ -63,10 +64,10 @@ struct notch {
     for (COEDGE const* side : coedges_of(before.edge)) {
       if (add_rim(side, before, after)) continue;
       // The face ends at the notch, and another one begins beyond it.
-      add_rim_part(rim_beyond(side, place.from));
+      add_side(side, place.from);
       for (COEDGE const* far : coedges_of(after.edge)) {
         if (bl_same_surfs(far->face()->geometry()->equation(), side->face()->geometry()->equation()))
-          add_rim_part(rim_beyond(far, place.to));
+          add_side(far, place.to);
       }
     }
   }
@@ -77,8 +78,26 @@ struct notch {
     double const off = std::fabs(along.place_of(there) - end);
     return along.is_circle() ? std::fabs(std::remainder(off, 2.0 * QEL_PI)) < QELresnor : off < QELresabs;
   }
-  COEDGE const* rim_beyond(COEDGE const* side, double end) const {
-    return leads_on_by_next(side, end) ? side->next() : side->previous();
+  void add_side(COEDGE const* piece, double end) {
+    bool const by_next = leads_on_by_next(piece, end);
+    COEDGE const* const side = by_next ? piece->next() : piece->previous();
+    add_rim_part(side);
+    COEDGE const* const beyond = by_next ? side->next() : side->previous();
+    if (leads_into_wall(side, beyond)) add_end(beyond);
+  }
+
+  // Whether the face ends at the second part of its boundary, and does not go on behind what stands at the first one.
+  bool leads_into_wall(COEDGE const* side, COEDGE const* beyond) const {
+    if (!along.is_convex() || blend_edge_convexity(side->edge()) != concave_edge_class ||
+        blend_edge_convexity(beyond->edge()) != concave_edge_class)
+      return false;
+    COEDGE const *const first = side->next() == beyond ? side : beyond, *const second = first->next();
+    QELvector const turn = cross(coedge_end_dir(first), coedge_start_dir(second));
+    return dot(turn, sg_get_face_normal(side->face(), second->start()->position())) > QELresnor;
+  }
+  void add_end(COEDGE const* rim) {
+    FACE const* const end = rim->partner()->face();
+    if (std::ranges::count(ends, end) == 0) ends.push_back(end);
   }
 
   // The boundary of a face may lead from one piece to the other by way of an edge that lies far from both.
@@ -88,12 +107,15 @@ struct notch {
            !std::ranges::all_of(pieces, [&](EDGE const* piece) { return plainly_further_apart(rim, piece, gap); });
   }
 
+  void note_blend_of(COEDGE const* rim) {
+    if (!find<ATTRIB_BLEND>(rim->edge())) return;
+    is_blended = true;
+    meets_blend = meets_blend || may_meet_blend_of(rim->edge());
+  }
+
   void add_rim_part(COEDGE const* rim) {
     if (!rim->edge()->geometry() || !rim->partner()) return;
-    if (find<ATTRIB_BLEND>(rim->edge())) {
-      is_blended = true;
-      meets_blend = meets_blend || may_meet_blend_of(rim->edge());
-    }
+    note_blend_of(rim);
     bool is_near = false;
     auto const look_at = [&](double share) {
       QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(share));
@@ -123,7 +145,14 @@ struct notch {
       if (each->edge() == before.edge || static_cast<int>(rim.size()) == most_parts) return false;
       rim.push_back(each);
     }
-    std::ranges::for_each(rim, [&](COEDGE const* each) { add_rim_part(each); });
+    bool is_at_end = false;
+    for (std::size_t i = 0; i < rim.size(); ++i) {
+      if (i > 0 && leads_into_wall(rim[i - 1], rim[i])) {
+        add_end(is_at_end ? rim[i - 1] : rim[i]);
+        is_at_end = !is_at_end;
+      }
+      is_at_end ? note_blend_of(rim[i]) : add_rim_part(rim[i]);
+    }
     return true;
   }
 };
@@ -153,7 +182,7 @@ std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std:
     double const width = between.to - between.from;
     if (width < QELresabs || (along.is_circle() && width > widest) || !is_alike(before) || !is_alike(after)) continue;
     edge_track::part const with_pieces{before.place.from, after.place.to};
-    notch each{along, between, with_pieces, reach_of_blend(blended), own, {before.edge, after.edge}, {}, {}};
+    notch each{along, between, with_pieces, reach_of_blend(blended), own, {before.edge, after.edge}, {}, {}, {}};
     each.add_rims(before, after);
     found.push_back(std::move(each));
   }
@@ -277,6 +306,8 @@ void fit_to_far_ends(notch const& each, BODY* patch) {
 BODY* make_patch(notch const& each, BODY* body) {
   BODY* const patch = each.along.make_patch(each.place, each.outline, each.reach, each.is_hole);
   if (each.is_hole) fit_to_far_ends(each, patch);
+  for (FACE const* end : each.ends)
+    side_of_wall(end, /*is_clear=*/true, each.outline.front(), get_entity_box(patch).diagonal()).cut(patch);
   BODY* const space = space_between_walls(each).body;
   place_like(patch, body);
   place_like(space, body);
