@@ -29,14 +29,15 @@ plane section_on_new_edge(plane const& section, surface const& left, surface con
   return {root, direction};
 }
 
-surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& section, QELbox const& box) {
+surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& section, QELposition const& centre,
+                              QELbox const& box) {
   if (!branches->next) return branches.get();
   surf_surf_int* nearest = nullptr;
   double least = 0.0;
   for (surf_surf_int& branch : records_of(branches)) {
-    std::optional<QELposition> const crossing = nearest_crossing(branch, section, box);
+    std::optional<QELposition> const crossing = nearest_crossing(branch, plane(centre, section.normal), box);
     if (!crossing) continue;
-    double const found = distance(*crossing, section.root_point);
+    double const found = distance(*crossing, centre);
     if (nearest && found >= least) continue;
     QEL_TRACE(blending_module_header, 40, nearest ? "\n\tdist %g" : "\n\tfirst dist %g", found);
     nearest = &branch;
@@ -98,14 +99,14 @@ bool meets_on_the_wrong_side(surface const& face, surface const& facing, double 
   return std::abs(distance(face.find_foot(centre).point, root) - range) > QELresfit;
 }
 
-// None where two surfaces do not meet.
+// None where two surfaces do not meet. They may do so more than once, and `centre` tells where the spine should be.
 std::optional<point_cur> meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section,
-                                    turned_box const& region, ENTITY const* owner) {
+                                    QELposition const& centre, turned_box const& region, ENTITY const* owner) {
   QELbox const box = region.hull();
   if (left.is_surface() && right.is_surface()) {
     surf_surf_list const branches = int_surf_surf(*left.surf(), *right.surf(), box);
     if (!branches || !branches->cur) return std::nullopt;
-    surf_surf_int* branch = nearest_branch(branches, section, box);
+    surf_surf_int* branch = nearest_branch(branches, section, centre, box);
     return branch ? spine_along(*branch, entity_cast<EDGE>(owner), section.root_point, region) : point_cur();
   }
 
@@ -158,7 +159,9 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
   for (point_cur_surf const* moved : {&left_moved, &right_moved}) {
     if (moved->kind() == pcs_unset || moved->is_point()) return turned_or_raise(BL_BLEND_TOO_BIG);
   }
-  std::optional<point_cur> const meeting = meeting_of(left_moved, right_moved, section, working, owner());
+  chamfer_point const on_left = contact(left_side);
+  QELposition const centre = on_left.position + offsets.left * on_left.normal;
+  std::optional<point_cur> const meeting = meeting_of(left_moved, right_moved, section, centre, working, owner());
   if (!meeting) return turned_or_raise(BL_CHAMF_ERR);
   if (meets_on_the_wrong_side(*left, *right, left_range_, *meeting, section.root_point) ||
       meets_on_the_wrong_side(*right, *left, right_range_, *meeting, section.root_point)) {

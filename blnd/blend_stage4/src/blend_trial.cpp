@@ -136,7 +136,7 @@ bool reaches_both_supports(asked_blend const& asked, asked_section const& at, ro
   });
 }
 
-// Whether the support leads from the contact back to what has been made along the edge. A ball does not get to the far
+// Whether the support leads from the contact back to what has been made along the edge. A blend does not get to the far
 // side of a gap in it.
 bool leads_back_to_blend(asked_blend const& asked, asked_section const& at, blend_side side,
                          QELposition const& contact) {
@@ -185,7 +185,7 @@ bool leads_from_support_to_support(asked_blend const& asked, asked_section const
   double const tolerance = alike * std::max(asked.sizes.left, asked.sizes.right);
   return std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
     std::optional<QELposition> const end = meeting_with(asked, at, side, foot.point, direction);
-    return end && is_on_support(asked, side, *end, tolerance);
+    return end && is_on_support(asked, side, *end, tolerance) && leads_back_to_blend(asked, at, side, *end);
   });
 }
 
