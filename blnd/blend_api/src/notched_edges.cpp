@@ -57,8 +57,9 @@ struct notch {
   std::vector<FACE const*> walls;    // beyond those
   std::vector<FACE const*> ends;     // Walls into which a rib leads, such as that of a shaft. The faces end there.
   bool is_hole = false, is_standing = false;
-  bool is_blended = false;   // Then its own blends must meet those of the pieces,
-  bool meets_blend = false;  // unless they are too far away.
+  bool is_filleted_into_end = false;  // A rib that cannot be taken away without the fillets beside it.
+  bool is_blended = false;            // Then its own blends must meet those of the pieces,
+  bool meets_blend = false;           // unless they are too far away.
 
   void add_rims(piece const& before, piece const& after) {
     for (COEDGE const* side : coedges_of(before.edge)) {
@@ -83,17 +84,32 @@ struct notch {
     COEDGE const* const side = by_next ? piece->next() : piece->previous();
     add_rim_part(side);
     COEDGE const* const beyond = by_next ? side->next() : side->previous();
+    note_fillet(side, beyond);
     if (leads_into_wall(side, beyond)) add_end(beyond);
+  }
+
+  // Which way the boundary of the face turns from one of its parts to the next. Positive where the face ends.
+  static double turn_between(COEDGE const* one, COEDGE const* other) {
+    COEDGE const *const first = one->next() == other ? one : other, *const second = first->next();
+    return dot(cross(coedge_end_dir(first), coedge_start_dir(second)),
+               sg_get_face_normal(second->face(), second->start()->position()));
+  }
+  bool stands(COEDGE const* rim) const {
+    return along.is_convex() && blend_edge_convexity(rim->edge()) == concave_edge_class;
   }
 
   // Whether the face ends at the second part of its boundary, and does not go on behind what stands at the first one.
   bool leads_into_wall(COEDGE const* side, COEDGE const* beyond) const {
-    if (!along.is_convex() || blend_edge_convexity(side->edge()) != concave_edge_class ||
-        blend_edge_convexity(beyond->edge()) != concave_edge_class)
-      return false;
-    COEDGE const *const first = side->next() == beyond ? side : beyond, *const second = first->next();
-    QELvector const turn = cross(coedge_end_dir(first), coedge_start_dir(second));
-    return dot(turn, sg_get_face_normal(side->face(), second->start()->position())) > QELresnor;
+    return stands(side) && stands(beyond) && turn_between(side, beyond) > QELresnor;
+  }
+  void note_fillet(COEDGE const* side, COEDGE const* beyond) {
+    if (!stands(side) || !stands(beyond) || std::fabs(turn_between(side, beyond)) > QELresnor) return;
+    QELvector const bend = cross(coedge_start_dir(beyond), coedge_end_dir(beyond));
+    bool const is_near = std::ranges::any_of(vertices_of(beyond->edge()), [&](VERTEX const* end) {
+      return along.distance_to(end->position(), place) < reach;
+    });
+    if (is_near && dot(bend, sg_get_face_normal(beyond->face(), beyond->end()->position())) > QELresnor)
+      is_filleted_into_end = true;
   }
   void add_end(COEDGE const* rim) {
     FACE const* const end = rim->partner()->face();
@@ -147,6 +163,7 @@ struct notch {
     }
     bool is_at_end = false;
     for (std::size_t i = 0; i < rim.size(); ++i) {
+      if (i > 0) note_fillet(rim[i - 1], rim[i]);
       if (i > 0 && leads_into_wall(rim[i - 1], rim[i])) {
         add_end(is_at_end ? rim[i - 1] : rim[i]);
         is_at_end = !is_at_end;
@@ -184,7 +201,7 @@ std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std:
     edge_track::part const with_pieces{before.place.from, after.place.to};
     notch each{along, between, with_pieces, reach_of_blend(blended), own, {before.edge, after.edge}, {}, {}, {}};
     each.add_rims(before, after);
-    found.push_back(std::move(each));
+    if (!each.is_filleted_into_end) found.push_back(std::move(each));
   }
   return found;
 }
