@@ -14,17 +14,19 @@
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
+#include "kernel/base/messages/curve.hpp"
 #include "kernel/base/messages/intersect.hpp"
 
 namespace qel {
 
 namespace {
 
-// Blends that are all but tangent may meet in no one curve, nor their faces.
+// Blends that are all but tangent may meet in no one curve, nor their faces, or only in a point.
 bool meet_in_a_curve(mitre_site& site) {
   bool found = false;
   outcome const traced = trap_errors([&] { found = find_mitre_end_positions(site) && find_mitre_cross_curve(site); });
-  if (traced.error_number() != INTERSECT_NO_CONVERGENCE) check_outcome(traced);
+  if (traced.error_number() != INTERSECT_NO_CONVERGENCE && traced.error_number() != CURVE_BAD_RANGE)
+    check_outcome(traced);
   return found;
 }
 

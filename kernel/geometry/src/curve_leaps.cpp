@@ -14,6 +14,8 @@ namespace {
 // Of a chord from the mean of the tangents at its ends, beyond what these differ by. On a smooth span it is next to
 // nothing.
 constexpr double most_swerve = 0.1;
+// A leap that is far shorter than the span shows no more than this.
+constexpr double first_sign = 0.01;
 
 struct curve_point {
   double t = 0.0;
@@ -46,13 +48,15 @@ bool spans_gap(curve_point const& from, curve_point const& to) {
 // A bend that the span resolves poorly is smooth when looked at closely. A leap never is.
 std::optional<QELposition> leap_between(int_cur const& shape, curve_point from, curve_point to) {
   constexpr int halvings = 16;
+  double worst = 0.0;
   for (int i = 0; i < halvings; ++i) {
     curve_point const middle = point_at(shape, 0.5 * (from.t + to.t), 0);
     double const before = swerve(from, middle), after = swerve(middle, to);
-    if (std::max(before, after) < most_swerve) return std::nullopt;
+    worst = std::max(before, after);
+    if (worst < first_sign) return std::nullopt;
     (before > after ? to : from) = middle;
   }
-  return from.position;
+  return worst < most_swerve ? std::nullopt : std::optional(from.position);
 }
 
 }  // namespace
@@ -68,7 +72,7 @@ std::optional<QELposition> find_leap(int_cur const& shape, QELinterval const& ra
     if (last && t <= last->t) return std::nullopt;
     std::optional<QELposition> leap;
     if (last && spans_gap(*last, point_at(fit, t, -1))) return last->position;
-    if (last && swerve(*last, point_at(fit, t, -1)) > most_swerve)
+    if (last && swerve(*last, point_at(fit, t, -1)) > first_sign)
       leap = leap_between(shape, point_at(shape, last->t, 1), point_at(shape, t, -1));
     last = point_at(fit, t, 1);
     return leap;
