@@ -313,6 +313,15 @@ void fit_to_far_ends(notch const& each, BODY* patch) {
       if (each.along.is_convex() && height > QELresabs && height < each.reach) {
         BODY* const plug = space_between_walls(each).body;
         below.cut(plug);
+        // The end may lie behind a step of one blended face. Then nothing of it stands out of the other.
+        for (FACE const* face : faces_of(each.pieces.front())) {
+          side_of_wall const behind(face, /*is_clear=*/false, at_edge, extent);
+          auto const holds_rim_at = [&](QELposition const& point) { return behind.holds(point); };
+          if (std::ranges::all_of(
+                  std::array{rim->edge()->start_pos(), edge_mid_pos(rim->edge()), rim->edge()->end_pos()},
+                  holds_rim_at))
+            behind.cut(plug);
+        }
         check_outcome(api_unite(plug, patch));
       }
     }
