@@ -160,6 +160,7 @@ class corner_mover {
     COEDGE* coedge = onward(spring_);
     for (auto steps = ring_of(spring_).size(); steps > 1; --steps, coedge = onward(coedge)) {
       ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+      if (!segment) continue;
       if (!segment_kinds::runs_along(segment) || segment->support() != first->support()) break;
       if (coedge->param_range() >> t) return coedge;
     }
