@@ -762,8 +762,10 @@ bool blend_trial::is_beyond_an_end() const {
     return place && (same_point(place->contacts.left, at_.root) || same_point(place->contacts.right, at_.root));
   };
   if (!is_chamfer(asked_) || std::ranges::any_of(request_, comes_to_this_edge)) return false;
-  bool const is_used_up = std::ranges::any_of(
-      request_, [&](asked_blend const& other) { return is_convex(other) == is_convex(asked_) && covers_this(other); });
+  // Two that reach past each other's edge share the section.
+  bool const is_used_up = std::ranges::any_of(request_, [&](asked_blend const& other) {
+    return is_convex(other) == is_convex(asked_) && covers_this(other) && !is_over(other);
+  });
   auto const is_there = [&](QELposition const& point) {
     return !is_used_up && changed_.any_near(point, tolerance(), [&](FACE const* face) {
       return face->bulletin_type() == CREATE_BULLETIN && lies_on(face->geometry()->equation(), place_, tolerance()) &&
