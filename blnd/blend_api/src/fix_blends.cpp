@@ -926,18 +926,23 @@ class marked_blends {
 
   // Two patches may have no room on the edge between them, or one of them none below a ball that rests on the far edge
   // of a wall.
-  bool have_odd_edges() const {
+  bool may_need_no_patches() const {
     return tried.told.code() != BL_BLEND_TOO_BIG && may_reshape_ && convexities_keep_their_order() &&
-           is_solid_body(body_) && !order_without_patches(entities_).empty() &&
-           std::ranges::none_of(entities_, [](ENTITY* entity) {
+           is_solid_body(body_) && std::ranges::none_of(entities_, [](ENTITY* entity) {
              return is_VERTEX(entity) && is_set_back(static_cast<VERTEX const*>(entity));
            });
   }
-  run_record run_odd_edges_first() {
+  bool have_odd_edges() const { return may_need_no_patches() && !order_without_patches(entities_).empty(); }
+  run_record run_odd_edges_first() { return run_in_groups(order_without_patches); }
+
+  bool have_odd_corners() const { return may_need_no_patches() && !order_corner_by_corner(entities_).empty(); }
+  run_record run_corner_by_corner() { return run_in_groups(order_corner_by_corner); }
+
+  run_record run_in_groups(std::vector<ENTITY_LIST> (*order)(ENTITY_LIST const&)) {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record made = attempt([&] {
       std::vector<std::vector<awaited_entity>> groups;
-      for (ENTITY_LIST const& group : order_without_patches(entities_)) groups.emplace_back(group.begin(), group.end());
+      for (ENTITY_LIST const& group : order(entities_)) groups.emplace_back(group.begin(), group.end());
       ENTITY const* const first = *std::ranges::find_if(entities_, is_EDGE);
       // A caller's sizes are those of the placed body.
       double const radius = find<ATTRIB_CONST_ROUND>(first)->radius() * get_owner_transf(first).scaling();
@@ -1525,6 +1530,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"the network that has failed", &marked_blends::has_network_failed_apart, &marked_blends::run_failed_network},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
+    {"corner by corner", &marked_blends::have_odd_corners, &marked_blends::run_corner_by_corner},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},

@@ -46,6 +46,7 @@ struct rounded_corner {
   std::vector<EDGE*> edges;
 
   bool has_patch() const { return edges.size() == 3; }
+  EDGE* odd_edge() const { return has_patch() ? odd_edge_of(edges) : nullptr; }
   int count_in(ENTITY_LIST const& chosen) const {
     return static_cast<int>(std::ranges::count_if(edges, [&](EDGE* edge) { return chosen.contains(edge); }));
   }
@@ -99,9 +100,8 @@ bool take_along(ENTITY_LIST& first, rounded_corner const& corner) {
   return first.iteration_count() > known;
 }
 
-}  // namespace
-
-std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
+// None if the rounds are not equal, or more edges meet at a corner.
+std::vector<rounded_corner> corners_rounded_alike(ENTITY_LIST const& blended) {
   std::optional<double> radius;
   ENTITY_LIST vertices;
   for (ENTITY* entity : blended) {
@@ -113,17 +113,26 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
     for (VERTEX* vertex : vertices_of(edge)) vertices.add(vertex);
   }
   std::vector<rounded_corner> corners;
-  ENTITY_LIST first, corners_of_pads;
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
     std::vector<EDGE*> const around = edges_around(vertex);
     rounded_corner corner{vertex, {}};
     std::ranges::copy_if(around, std::back_inserter(corner.edges), [&](EDGE* edge) { return blended.contains(edge); });
     if (corner.edges.size() > 2 && (around.size() != 3 || outgrow_touching_edges(vertex, blended))) return {};
-    if (EDGE* const odd = corner.has_patch() ? odd_edge_of(around) : nullptr) {
-      first.add(odd);
-      if (is_convex(odd)) corners_of_pads.add(odd);
-    }
     corners.push_back(corner);
+  }
+  return corners;
+}
+
+}  // namespace
+
+std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
+  std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
+  ENTITY_LIST first, corners_of_pads;
+  for (rounded_corner const& corner : corners) {
+    EDGE* const odd = corner.odd_edge();
+    if (!odd) continue;
+    first.add(odd);
+    if (is_convex(odd)) corners_of_pads.add(odd);
   }
   while (std::ranges::any_of(corners, [&](rounded_corner const& each) { return take_along(first, each); })) {
   }
@@ -135,15 +144,14 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
   for (rounded_corner const& corner : corners) {
     for (EDGE* edge : corner.edges) {
       if (corner.has_patch() && corner.count_in(first) == 1 && first.contains(edge) &&
-          edge->length() < 2 * *radius - QELresabs)
+          edge->length() < 2 * find<ATTRIB_CONST_ROUND>(edge)->radius() - QELresabs)
         return {};
     }
   }
   // A foot or a rim may itself go round a corner. Round that of a pad the rims come first, and else the feet.
   ENTITY_LIST uprights, feet, rims, others;
   for (rounded_corner const& corner : corners) {
-    if (EDGE* const odd = corner.has_patch() && corner.count_in(first) > 1 ? odd_edge_of(corner.edges) : nullptr)
-      uprights.add(odd);
+    if (EDGE* const odd = corner.count_in(first) > 1 ? corner.odd_edge() : nullptr) uprights.add(odd);
   }
   bool const is_pad = std::ranges::any_of(uprights.array<EDGE>(), is_convex);
   for (ENTITY* entity : blended) {
@@ -163,6 +171,36 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
     }
   }
   return {uprights, is_pad ? rims : feet, is_pad ? feet : rims, others};
+}
+
+std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
+  std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
+  if (std::ranges::none_of(corners, &rounded_corner::odd_edge)) return {};
+  std::vector<int> stages(blended.count());
+  auto const stage_of = [&](EDGE* edge) -> int& { return stages[blended.lookup(edge)]; };
+  int count = 1;
+  for (bool settled = false; !settled;) {
+    settled = true;
+    for (rounded_corner const& corner : corners) {
+      EDGE* const odd = corner.odd_edge();
+      int stage = odd ? stage_of(odd) + 1 : 0;
+      for (EDGE* edge : corner.edges) {
+        if (edge != odd) stage = std::max(stage, stage_of(edge));
+      }
+      for (EDGE* edge : corner.edges) {
+        if (edge == odd || stage_of(edge) == stage) continue;
+        stage_of(edge) = stage;
+        settled = false;
+      }
+      count = std::max(count, stage + 1);
+    }
+    if (count > blended.count()) return {};  // They lead round in a circle.
+  }
+  std::vector<ENTITY_LIST> groups(count);
+  for (ENTITY* entity : blended) {
+    if (EDGE* const edge = entity_cast<EDGE>(entity)) groups[stage_of(edge)].add(edge);
+  }
+  return groups;
 }
 
 }  // namespace qel

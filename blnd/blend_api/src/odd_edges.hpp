@@ -4,6 +4,9 @@
 // as the upright one at the end of a low step. If the edge that differs in convexity from the others goes first at each
 // corner, these run round its end in smooth chains, and need no patch. So do those at the other end of the short edge
 // if the far edge of the step's wall goes first, too.
+//
+// Elsewhere an edge may be the odd one at one end, but not at the other, as the upright one between an arm and a taller
+// hub. Then the edge that is odd there goes before it.
 #pragma once
 
 #include <vector>
@@ -15,5 +18,8 @@ namespace qel {
 // The edges in groups that need no patches if they are rounded one after the other. None if the rounds are not equal,
 // or have no room for that.
 std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended);
+
+// The same where each corner is looked at by itself, and corners of one convexity keep their patches.
+std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended);
 
 }  // namespace qel
