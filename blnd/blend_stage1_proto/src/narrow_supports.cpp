@@ -53,6 +53,8 @@ ATT_BL_ENT_ENT* make_replacement(ATTRIB_FFBLEND* att, FACE* proto_face, blend_ed
   double t = 0.0;
   if (!bl_suggest_rollon_entity_search_param(proto_face, range, t)) return nullptr;
   ATT_BL_ENT_ENT* candidate = att->make_ent_ent_blend(t);
+  // Nothing may be told there, as where the ball touches the face in a point. The next blends need one to meet.
+  if (!candidate && (edge->seq->start_node || edge->seq->end_node)) candidate = att->make_ent_ent_blend();
   if (!candidate || bl_valid_rollon_attribute(edge, narrow, candidate)) return candidate;
   candidate->lose();
   return nullptr;
