@@ -187,7 +187,8 @@ bool ball_search::rest_on_edge_from(blend_side edge_side, QELposition const& sta
   // A face that goes right round a shaft may be touched beyond the axis. And on the far edge of a plane there are two
   // balls that touch the other face: the one close to the blended edge would have to pass through the plane.
   bool const is_flat = is_PLANE(att_->side_face(edge_side)->geometry());
-  if (faces_close_in(found) || (is_flat && is_ATTRIB_CONST_ROUND(att_) && reaches_through_a_face(found))) {
+  if (faces_close_in(found) || (is_flat && is_ATTRIB_CONST_ROUND(att_) && reaches_through_a_face(found)) ||
+      is_beyond_gap(opposite(edge_side), found.centre)) {
     spine_dir_ = direction_before;
     return false;
   }
