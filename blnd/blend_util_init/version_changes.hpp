@@ -476,6 +476,10 @@ inline bool balls_in_place_have_the_section_of_their_end() { return version_at_l
 // its edge. Before, it was refused, or made in parts that did not meet.
 inline bool spines_may_start_beside_their_edge() { return version_at_least(17, 0, 0); }
 
+// A ball whose path bends more tightly than its radius, as on the mouth of a hole beside a rounded corner, leaves a
+// crease there. Before, the round was refused, or cut off at the corner.
+inline bool balls_may_turn_in_creases() { return version_at_least(17, 0, 0); }
+
 // ---- Chamfers
 
 // A chamfer's spring lies at its range to within the resolution. Before, to within a twentieth of the range.

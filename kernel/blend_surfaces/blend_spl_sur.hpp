@@ -85,6 +85,13 @@ class blend_spl_sur : public spl_sur {
   // Whether extension goes on past a fold, for a face that will be cut off before it. Not at first; it is not saved.
   void set_may_fold(bool may_fold) { may_fold_ = may_fold; }
 
+  // Whether a walk goes on past a fold that comes to neither spring, for a face that will be split along the crease
+  // there. Not at first; it is not saved. The second tells whether there was such a fold in the way.
+  void set_may_crease(bool may_crease) { may_crease_ = may_crease; }
+  bool has_met_crease() const { return met_crease_; }
+  // How fast the slowest point of a section advances, for the speed of the spine. Less than 0 where the surface folds.
+  double slowest_pace_at(double v) const;
+
   // Past a fork, both contacts may come to one point, which extension does not quite reach. The surface then ends
   // there.
   void end_in_point(QELposition const& tip);
@@ -203,6 +210,7 @@ class blend_spl_sur : public spl_sur {
   double reachable(double from, double to) const;
   struct station;
   station station_at(double v) const;
+  bool folds_at(station const& section) const;
   double widest_angle(std::vector<double> const& stations) const;
   bool settle_range(QELinterval const& walked);
   void cover_with_springs();
@@ -215,6 +223,8 @@ class blend_spl_sur : public spl_sur {
   QELinterval legal_range_{interval_infinite};
   std::array<bool, 2> may_extend_ = {true, true};
   bool may_fold_ = false;
+  bool may_crease_ = false;
+  mutable bool met_crease_ = false;
   mutable bool past_fork_ = false;  // whether a spring has been fitted past one
   bool approximated_ = false;
   bool approximating_curves_ = false;

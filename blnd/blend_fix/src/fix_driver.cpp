@@ -16,6 +16,7 @@
 #include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_geom/spines_from_afar.hpp"
+#include "blnd/blend_stage1_geom/tight_turn_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_caps.hpp"
@@ -214,6 +215,7 @@ class one_fix {
     ridge_caps::any_made();
     tight_round_caps::any_made();
     spines_from_afar::any_made();
+    tight_turn_stops::any_made();
     open_end_caps::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
@@ -224,6 +226,7 @@ class one_fix {
     stops_at_ridge_ = ridge_caps::any_made();
     stops_at_tight_round_ = tight_round_caps::any_made();
     has_spine_from_afar_ = spines_from_afar::any_made();
+    stops_at_tight_turn_ = tight_turn_stops::any_made();
     has_caps_at_open_ends_ = open_end_caps::any_made();
     passed_ = passed.found;
     blend_error_info const* const known = blend_error_of(made.result);
@@ -246,6 +249,12 @@ class one_fix {
   bool has_spine_from_afar() const { return has_spine_from_afar_ && spines_may_start_beside_their_edge(); }
   run_record run_from_beside_edges() {
     spines_from_afar const none;
+    return run_stages_with(pre_process_);
+  }
+
+  bool stops_at_tight_turn() const { return stops_at_tight_turn_ && balls_may_turn_in_creases(); }
+  run_record run_with_creases() {
+    tight_turn_stops const none;
     return run_stages_with(pre_process_);
   }
 
@@ -453,6 +462,7 @@ class one_fix {
   bool stops_at_ridge_ = false;
   bool stops_at_tight_round_ = false;
   bool has_spine_from_afar_ = false;
+  bool stops_at_tight_turn_ = false;
   bool has_caps_at_open_ends_ = false;
 };
 
@@ -462,6 +472,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
     {"from beside the edges", &one_fix::has_spine_from_afar, &one_fix::run_from_beside_edges},
     {"with a ball for each edge", &one_fix::has_misplaced_chain, &one_fix::run_with_own_balls, tells_its_error},
+    {"with creases in tight turns", &one_fix::stops_at_tight_turn, &one_fix::run_with_creases},
     {"straight on, not along an edge", &one_fix::has_followed_far_edge, &one_fix::run_straight_on},
     {"resting as in the middle", &one_fix::rests_across_from_far_corner, &one_fix::run_resting_as_in_the_middle},
     {"along ridges before older rounds", &one_fix::stops_at_ridge, &one_fix::run_along_ridges},

@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_geom/spines_from_afar.hpp"
 #include "blnd/blend_stage1_geom/src/blend_surface_extension.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
+#include "blnd/blend_stage1_geom/tight_turn_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/edge_frame.hpp"
@@ -65,7 +66,12 @@ class round_maker {
     pre_extend_supports();
     find_boxes();
     turned_box const region(upright_, working_box());
-    if (!make_surface(region) || !settle_range(region)) return nullptr;
+    if (!make_surface(region)) return nullptr;
+    blend_->set_may_crease(tight_turn_stops::forbidden());
+    bool const settled = settle_range(region);
+    blend_->set_may_crease(false);
+    if (blend_->has_met_crease()) tight_turn_stops::note_one();
+    if (!settled) return nullptr;
     if (blending_module_header.at_least(40)) {
       orvo_printf("\n\trb_spl made is\n\t\t");
       blend_->debug("\t\t", debug_file_ptr);

@@ -406,6 +406,7 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   if (trial && trial->is_in_place() && (in_the_middle || !trial->is_notched())) return;
   bool const has_no_place = at && !place && asked.kind == asked_blend::shape::round && !asked.varies();
   bool const is_missing = in_the_middle && trial && !trial->is_excused() && !trial->is_twisted_into_place() &&
+                          !trial->is_creased() &&
                           !(is_ring(asked) ? is_in_place_elsewhere(request, changed, asked)
                                            : is_made_beside_the_middle(request, changed, asked));
   if (is_left_sharp(asked, root) || is_missing ||

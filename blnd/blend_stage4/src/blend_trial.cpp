@@ -390,6 +390,25 @@ bool blend_trial::is_twisted_into_place() const {
           is_in_turned(chamfer_place_by_offsets(asked_, at_), chamfer_place_by_offsets(asked_, *next_at)));
 }
 
+bool blend_trial::is_creased() const {
+  if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
+  auto const comes_farther_from = [&](double t) {
+    std::optional<asked_section> const at = section_of(asked_, t);
+    std::optional<blend_place> const place = at ? place_of(asked_, *at) : std::nullopt;
+    return place && distance(place->centre, place_.middle) < asked_.sizes.left - QELresabs;
+  };
+  double const here = reduce_to_range(asked_.edge_range, asked_.path->equation().param_period(),
+                                      asked_.path->equation().param(at_.root));
+  double const length = asked_.edge_range.length();
+  return std::ranges::any_of(std::array{0.002, 0.005, 0.01, 0.02, 0.05, 0.1},
+                             [&](double share) {
+                               return comes_farther_from(here - share * length) &&
+                                      comes_farther_from(here + share * length);
+                             }) &&
+         is_on_body(asked_.body, place_.contacts.left, tolerance()) &&
+         is_on_body(asked_.body, place_.contacts.right, tolerance());
+}
+
 bool blend_trial::is_notched() const {
   constexpr std::size_t corners = 4;
   return changed_.any_near(place_.middle, tolerance(), [&](FACE const* face) {

@@ -97,6 +97,9 @@ class blend_trial {
            (!has_room() && is_made_elsewhere() && !has_lost_its_face_to_another()) || is_covered_by_another() ||
            is_past_a_crossing() || is_beyond_an_end() || is_under_a_patch() || has_rolled_on();
   }
+  // Whether the path of its ball bends so tightly that the ball comes farther there from beside it, and leaves a crease
+  // between the contacts.
+  bool is_creased() const;
   // Whether there is nothing of it beside an almost tangent joint, where the blend on the other side has come to its
   // end. What cuts this one back would have taken the end of that, too.
   bool is_missing_from_a_joint() const;

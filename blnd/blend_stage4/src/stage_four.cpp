@@ -5,9 +5,11 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
+#include "blnd/blend_stage1_geom/tight_turn_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
+#include "blnd/blend_stage4/creased_faces.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/ridged_faces.hpp"
 #include "blnd/blend_stage4/self_intersections.hpp"
@@ -230,6 +232,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   repair_self_intersections(blank, blend_faces);
   loosen_mismatched_edges(blend_faces);
   split_at_ridges(blend_faces);
+  if (tight_turn_stops::forbidden()) split_at_creases(blend_faces);
   check_changes_past_spikes(blank, blend_faces);
   if (surfaces_may_have_approximating_curves()) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank, blend_faces, past_tight_corner);

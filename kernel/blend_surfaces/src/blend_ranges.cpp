@@ -47,6 +47,10 @@ double slowest_pace(v_bl_contacts const& slice, section_curve const& section) {
   return std::abs(std::atan2(-odd, -even)) < half ? middle - even - std::hypot(odd, even) : sampled;
 }
 
+double slower_spring_pace(v_bl_contacts const& slice, section_curve const& section) {
+  return std::min(pace_at(slice, section, 0.0), pace_at(slice, section, 1.0));
+}
+
 // How fast the contact moves along a curve, for the speed of the centre.
 double pace_on_curve(v_bl_contacts const& slice, blend_surface_side side) {
   return dot(slice.contact[side].d[0], slice.cvec[side].T()) / std::max(slice.spine.d[0].len(), QELresmch);
@@ -203,6 +207,7 @@ struct blend_spl_sur::station {
   QELvector directions[3];
   QELposition across[3];
   double pace = -1.0;
+  double spring_pace = -1.0;
   bool made = false;
   double v = 0.0;
   QELposition centre;
@@ -220,6 +225,7 @@ blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   return {{slice.normal, normalise(slice.left_pt() - slice.centre()), normalise(slice.right_pt() - slice.centre())},
           {slice.left_pt(), section.at(0.5).P, slice.right_pt()},
           slowest_pace(slice, section),
+          slower_spring_pace(slice, section),
           true,
           v,
           slice.centre(),
@@ -285,7 +291,16 @@ double blend_spl_sur::reachable(double from, double to) const {
   return ((along & legal_range_) | from).clamp(to);
 }
 
-bool blend_spl_sur::folded(double v) const { return station_at(v).pace < -fold_slack; }
+bool blend_spl_sur::folds_at(station const& section) const {
+  if (section.pace >= -fold_slack) return false;
+  bool const is_between_springs = section.spring_pace > fold_slack;
+  met_crease_ = met_crease_ || is_between_springs;
+  return !(may_crease_ && is_between_springs);
+}
+
+bool blend_spl_sur::folded(double v) const { return folds_at(station_at(v)); }
+
+double blend_spl_sur::slowest_pace_at(double v) const { return station_at(v).pace; }
 
 // The parameters stepped on, from the first to the last that could be reached.
 std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<turned_box const> region,
@@ -317,7 +332,7 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<turned_b
       if (stations.size() > 1 && std::abs(clear - from) > std::abs(stations.end()[-2] - from)) stations.back() = clear;
       break;
     }
-    auto const turned_over = [&here](station const& there) { return there.pace < -fold_slack || there.outlives(here); };
+    auto const turned_over = [&](station const& there) { return folds_at(there) || there.outlives(here); };
     if (stop_at_folds && turned_over(next)) {
       double sound = stations.back();
       double bad = v;
