@@ -702,8 +702,14 @@ class marked_blends {
   }
 
   // What one needs may harm the others.
+  // How far a round reaches that is wider than the end of what it goes round is not known.
   bool are_far_apart() const {
-    return blends_apart_have_ways_of_their_own() && !are_all_in_touch(entities_) && !has_crossing_parts(entities_);
+    auto const ends_somewhere = [](ENTITY const* entity) {
+      EDGE const* const edge = entity_cast<EDGE>(entity);
+      return !edge || std::isfinite(reach_of_blend(edge));
+    };
+    return blends_apart_have_ways_of_their_own() && !are_all_in_touch(entities_) && !has_crossing_parts(entities_) &&
+           std::ranges::all_of(entities_, ends_somewhere);
   }
   run_record run_by_themselves() {
     return attempt([&] {
@@ -1496,6 +1502,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to the round of the other mouth first", &marked_blends::leave_a_hole_no_land,
      &marked_blends::run_up_to_other_mouth},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
+    {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"round tight corners of tangent walls", &marked_blends::outgrow_almost_tangent_walls,
      &marked_blends::run_on_tangent_walls},
     {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},
@@ -1531,7 +1538,6 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"the network that has failed", &marked_blends::has_network_failed_apart, &marked_blends::run_failed_network},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"corner by corner", &marked_blends::have_odd_corners, &marked_blends::run_corner_by_corner},
-    {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
