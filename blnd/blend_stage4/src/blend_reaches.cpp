@@ -357,8 +357,8 @@ std::optional<QELposition> deepest_place_passed(std::vector<asked_blend> const& 
   return deepest;
 }
 
-// The next wall may lead further in up to its end, and the one beyond it back out. A blend that has passed that corner
-// takes this one along, too, and whatever it leads to.
+// The next walls may lead further in up to their ends, and this one beyond them back out, from its beginning or from
+// some place on it. A blend that has passed that place takes the rest of it along, too, and whatever it leads to.
 bool passes_a_corner(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge,
                      std::vector<EDGE const*> const& lost) {
   curve const& path = asked.path->equation();
@@ -366,29 +366,40 @@ bool passes_a_corner(std::vector<asked_blend> const& request, asked_blend const&
       !edge->end()->is_lost())
     return false;
   auto const& circle = as<ellipse>(path);
-  auto const distance_in = [&](VERTEX const* vertex) { return distance(vertex->position(), circle.centre); };
-  VERTEX const *corner = edge->start(), *beyond = edge->end();
-  if (distance_in(beyond) < distance_in(corner)) std::swap(corner, beyond);
-  auto const is_in_plane = [&](VERTEX const* vertex) {
-    return std::abs(dot(vertex->position() - circle.centre, circle.normal)) < QELresfit;
+  auto const is_in_plane = [&](EDGE const* wall) {
+    return std::ranges::all_of(vertices_of(wall), [&](VERTEX const* vertex) {
+      return std::abs(dot(vertex->position() - circle.centre, circle.normal)) < QELresfit;
+    });
   };
-  if (!is_in_plane(corner) || !is_in_plane(beyond)) return false;
-  auto const leads_on_from = [&](VERTEX const* vertex) {
-    return [&, vertex](EDGE const* next) {
-      if (next == edge || !is_linear_edge(next) || (next->start() != vertex && next->end() != vertex)) return false;
-      QELposition const from = (next->start() == vertex ? next->end() : next->start())->position();
-      bool const is_next = std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
-        return same_point(path.eval_position(asked.end_param(end)), from);
-      });
-      return is_next && same_point(closest_point_on_edge(next, circle.centre).position, vertex->position(), QELresfit);
-    };
+  if (!is_in_plane(edge)) return false;
+  auto const is_deepest_at = [&](EDGE const* wall, VERTEX const* vertex) {
+    return same_point(closest_point_on_edge(wall, circle.centre).position, vertex->position(), QELresfit);
   };
+  auto const walls_lead_in_to = [&](VERTEX const* vertex) {
+    EDGE const* last = edge;
+    for (std::size_t passed = 0; passed <= lost.size(); ++passed) {
+      auto const leads_here = [&](EDGE const* wall) {
+        return wall != last && is_linear_edge(wall) && (wall->start() == vertex || wall->end() == vertex) &&
+               is_in_plane(wall) && is_deepest_at(wall, vertex);
+      };
+      auto const wall = std::ranges::find_if(lost, leads_here);
+      if (wall == lost.end()) return false;
+      last = *wall;
+      vertex = last->start() == vertex ? last->end() : last->start();
+      for (blend_end const end : {at_start, at_end}) {
+        if (same_point(path.eval_position(asked.end_param(end)), vertex->position())) return true;
+      }
+    }
+    return false;
+  };
+  bool const from_start = walls_lead_in_to(edge->start());
   // The bottom of a keyway leads back to the other end of the arc.
-  if (std::ranges::any_of(lost, leads_on_from(beyond))) return false;
+  if (from_start == walls_lead_in_to(edge->end())) return false;
+  VERTEX const* const beyond = from_start ? edge->end() : edge->start();
   auto const takes = [&](asked_blend const& other) {
     return &other != &asked && may_reach(other, beyond->position(), 1.0);
   };
-  return std::ranges::any_of(lost, leads_on_from(corner)) && std::ranges::none_of(request, takes);
+  return !is_deepest_at(edge, beyond) && std::ranges::none_of(request, takes);
 }
 
 QELposition near_beginning(asked_blend const& asked, EDGE const* edge) {
