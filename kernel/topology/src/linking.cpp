@@ -97,7 +97,8 @@ void vertex_records::settle() {
       bool const ends_here = edge->coedge() && (edge->start() == vertex || edge->end() == vertex);
       if (!ends_here || std::ranges::count(reached, edge) > 0) continue;
       if (last) {
-        if (are_neighbours(last, edge, vertex)) continue;
+        // A closed edge has neighbours at both ends, but may lead to those at one of them only.
+        if (last->start() != last->end() && are_neighbours(last, edge, vertex)) continue;
         reached = edges_around(vertex);
         last = nullptr;
         if (std::ranges::count(reached, edge) > 0) continue;
