@@ -190,6 +190,21 @@ std::vector<QELposition> places_gone(curve const& path, Test const& is_gone) {
   return gone;
 }
 
+// Whether all is gone between a place and the rim. Below a countersink, the nearest place on that may be left.
+template <class Test>
+bool leads_to_rim(QELposition const& place, std::vector<std::unique_ptr<curve>> const& rim, Test const& is_gone) {
+  constexpr int stretches = 8;
+  if (is_gone(nearest_on(rim, place))) return true;
+  return std::ranges::any_of(rim, [&](std::unique_ptr<curve> const& path) {
+    for (int i = 0; i <= stretches; ++i) {
+      QELposition const end = path->eval_position(path->param_range().interpolate(1.0 * i / stretches));
+      auto const is_gone_at = [&](double share) { return is_gone(interpolate(share, place, end)); };
+      if (std::ranges::all_of(std::array{1.0, 0.75, 0.5, 0.25}, is_gone_at)) return true;
+    }
+    return false;
+  });
+}
+
 QELposition middle_of(std::vector<QELposition> const& points) {
   QELvector sum;
   for (QELposition const& point : points) sum += point - points.front();
@@ -265,8 +280,8 @@ void reject_broken_walls(std::vector<filled_hole> const& filled, BODY const* ble
     // What is gone from the rim down may be.
     for (std::unique_ptr<curve> const& path : each.inside) {
       for (QELposition const& place : places_gone(*path, is_gone)) {
-        auto const has_gone_near = [&](auto const& rim) { return is_gone(nearest_on(rim, place)); };
-        if (std::ranges::none_of(each.rims, has_gone_near)) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
+        auto const is_open_to = [&](auto const& rim) { return leads_to_rim(place, rim, is_gone); };
+        if (std::ranges::none_of(each.rims, is_open_to)) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
       }
     }
   }
