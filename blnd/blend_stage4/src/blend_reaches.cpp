@@ -214,6 +214,21 @@ std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE con
   return may_be_met ? std::optional(offset) : std::nullopt;
 }
 
+// Whether a new face there goes on along the straight edge, as far from the line of that as the blend may come.
+bool has_run_on_to(asked_blend const& asked, QELposition const& point) {
+  curve const& path = asked.path->equation();
+  double const t = asked.edge_range.mid_pt(), reach = width_at(asked, t);
+  QELposition const root = path.eval_position(t);
+  QELvector const along = path.eval_position(path.foot_param(point)) - root;
+  return std::isfinite(reach) &&
+         std::ranges::any_of(faces_near(asked.body, {point, point}, reach), [&](FACE const* face) {
+           if (!is_new(face) || !is_new(face->geometry())) return false;
+           QELposition const there = find_cls_ptto_face(point, face) - along;
+           surface_foot const foot = face->geometry()->equation().find_foot(there, NULL_REF, {.params = false});
+           return distance(there, root) < reach && distance(foot.point, there) < QELresfit;
+         });
+}
+
 // Whether the blend has come there, seen along a straight edge from beyond its end.
 bool is_cut_at(asked_blend const& asked, QELposition const& point) {
   std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
@@ -420,7 +435,7 @@ bool is_for_another(std::vector<asked_blend> const& request, asked_blend const& 
   auto const may_take = [&](asked_blend const& other) {
     return &other != &asked && may_reach(other, place, allowance);
   };
-  return std::ranges::any_of(request, may_take) && !is_cut_at(asked, place);
+  return std::ranges::any_of(request, may_take) && !is_cut_at(asked, place) && !has_run_on_to(asked, place);
 }
 
 // Whether the blend goes on into that of a round corner at that end beyond which the edge lies, and so runs on over
