@@ -9,6 +9,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/tolerances.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/adjacency.hpp"
@@ -21,7 +22,8 @@ namespace qel {
 namespace {
 
 // Two halves of one edge, and then the two ends of the edges that touch it, in the order in which the coedges leave the
-// vertex. The land is the face both of the second and of the last.
+// vertex. The land lies beside the second and the last. Where it is touched on both sides, as by a hole that is as wide
+// as it, it has come to be two faces.
 struct touching_place {
   COEDGE* first_half;
   COEDGE* second_half;
@@ -51,6 +53,13 @@ bool are_ends_of_one_edge(COEDGE const* first, COEDGE const* second) {
          (first->edge() == second->edge() && find<ATTRIB_FFBLEND>(first->edge()));
 }
 
+bool are_on_one_land(COEDGE const* second_half, COEDGE const* last_touching) {
+  FACE const *const one = second_half->face(), *const other = last_touching->face();
+  if (one == other) return second_half->loop() == last_touching->loop();
+  return one->geometry() && other->geometry() && one->sense() == other->sense() &&
+         one->geometry()->equation() == other->geometry()->equation();
+}
+
 std::optional<touching_place> touching_place_at(VERTEX* vertex) {
   if (vertex->count_edges() != 1 || find<ATTRIB_BLEND>(vertex) || !vertex->edge()) return std::nullopt;
   COEDGE* const start = coedge_leaving(vertex->edge(), vertex);
@@ -59,7 +68,7 @@ std::optional<touching_place> touching_place_at(VERTEX* vertex) {
   if (fan.size() != 4 || !std::ranges::all_of(fan, is_manifold)) return std::nullopt;
   for (int turn = 0; turn < 4; ++turn, std::ranges::rotate(fan, fan.begin() + 1)) {
     touching_place const place{fan[0], fan[1], fan[2], fan[3]};
-    if (place.second_half->loop() != place.last_touching->loop()) continue;
+    if (!are_on_one_land(place.second_half, place.last_touching)) continue;
     bool const blended_edge_is_touched = are_halves_of_one_edge(place.first_half, place.second_half) &&
                                          is_smooth_and_unblended(place.touching) &&
                                          is_smooth_and_unblended(place.last_touching);
@@ -70,15 +79,30 @@ std::optional<touching_place> touching_place_at(VERTEX* vertex) {
   return std::nullopt;
 }
 
-// The loop of the land runs from half to half by way of the touching edges. It falls in two.
+void unite_faces(FACE* kept, FACE* going) {
+  merge_attrib(kept, going);
+  for (LOOP* loop : loops_of(going)) {
+    extract_loop(loop);
+    add_loop(kept, loop);
+  }
+  remove_face(going);
+}
+
+// The loop of the land runs from half to half by way of the touching edges. It falls in two. Those of two faces become
+// one.
 void part(touching_place const& place, VERTEX* vertex) {
+  LOOP *const old_loop = place.second_half->loop(), *const other_loop = place.last_touching->loop();
+  if (other_loop != old_loop) unite_faces(old_loop->face(), other_loop->face());
   COEDGE* const into_second = place.second_half->previous();
   COEDGE* const into_last = place.last_touching->previous();
   link_coedges(into_last, place.second_half);
   link_coedges(into_second, place.last_touching);
-  LOOP* const old_loop = place.second_half->loop();
   claim_ring(old_loop, place.second_half);
-  add_loop(old_loop->face(), new LOOP(place.last_touching));
+  if (other_loop != old_loop) {
+    remove_loop(other_loop);
+  } else {
+    add_loop(old_loop->face(), new LOOP(place.last_touching));
+  }
 
   auto* const apart = new VERTEX(new APOINT(vertex->position()));
   EDGE* const edges[] = {place.touching->edge(), place.last_touching->edge()};
