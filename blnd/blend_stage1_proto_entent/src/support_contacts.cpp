@@ -152,9 +152,11 @@ void cut_off_at(blend_int* contact, blend_end end) {
 }
 
 // Where the springs meet, the supports are tangent and the blend comes to a point. If one spring leaves its face there,
-// the other may go on in its own, as where a groove with a round floor is just as wide as the fillet at its end. But
-// beyond the point there is no blend.
-void end_where_springs_meet(ATT_BL_ENT const* att) {
+// the other may go on in its own, as where a groove with a round floor is just as wide as the fillet at its end. If
+// both leave, they may come back, as where the ball has rolled over the top of a rounded rim. But beyond the point
+// there is no blend.
+void end_where_springs_meet(ATT_BL_ENT* att) {
+  auto* const between_two = entity_cast<ATT_BL_ENT_ENT>(att);
   auto* const first = dynamic_cast<support_face*>(att->support_chain());
   auto* const second = first ? dynamic_cast<support_face*>(first->next()) : nullptr;
   if (!second || !has_curve(first) || !has_curve(second)) return;
@@ -163,8 +165,10 @@ void end_where_springs_meet(ATT_BL_ENT const* att) {
       bool const at_far_end = passes(contact, bl_cont_in, bl_cont_out);
       if (!at_far_end && !passes(contact, bl_cont_out, bl_cont_in)) continue;
       blend_int* const met = staying->lookup(contact->param());
-      if (met && passes(met, bl_cont_in, bl_cont_in) && same_point(met->point(), contact->point()))
-        cut_off_at(met, at_far_end ? at_end : at_start);
+      if (!met || !same_point(met->point(), contact->point())) continue;
+      bool const both_leave = between_two && passes(met, contact->before(), contact->after()) &&
+                              (between_two->ref_param() < contact->param()) == at_far_end;
+      if (both_leave || passes(met, bl_cont_in, bl_cont_in)) cut_off_at(met, at_far_end ? at_end : at_start);
     }
   }
 }
