@@ -196,9 +196,11 @@ void link(COEDGE* first, COEDGE* second) {
   second->set_previous(first);
 }
 
-// Makes the coedges of a ring one loop. They may have come from two faces of one surface.
+// Makes the coedges of a ring one loop. They may have come from two faces of one surface. But where a bore ends flush
+// with the far side of another, its loops would be changed for two others, and there is no mouth to be led over.
 void gather_loop(COEDGE* start) {
   LOOP* const kept = start->previous()->loop();
+  if (kept->is_lost()) bl_sys_error(BL_UNFIN_SHEET, start->edge());
   FACE* const face = kept->face();
   for (COEDGE* coedge : ring_of(start)) {
     LOOP* const other = coedge->loop();
