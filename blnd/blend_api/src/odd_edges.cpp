@@ -123,6 +123,17 @@ std::vector<rounded_corner> corners_rounded_alike(ENTITY_LIST const& blended) {
   return corners;
 }
 
+// Whether its round leaves an older one of the same convexity no room on the face between them. Where they meet would
+// depend on the order.
+bool reaches_its_like(EDGE* edge) {
+  return std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
+    return std::ranges::any_of(edges_of(face), [&](EDGE* other) {
+      return blend_edge_convexity(other) == smooth_edge_class &&
+             is_convex_kind(bl_edge_mid_convex(other)) == is_convex(edge) && reaches_across(edge, other);
+    });
+  });
+}
+
 }  // namespace
 
 std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
@@ -176,6 +187,9 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
 std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
   std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
   if (std::ranges::none_of(corners, &rounded_corner::odd_edge)) return {};
+  for (rounded_corner const& corner : corners) {
+    if (std::ranges::any_of(corner.edges, reaches_its_like)) return {};
+  }
   std::vector<int> stages(blended.count());
   auto const stage_of = [&](EDGE* edge) -> int& { return stages[blended.lookup(edge)]; };
   int count = 1;
