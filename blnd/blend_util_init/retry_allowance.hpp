@@ -82,8 +82,9 @@ class retry_allowance {
   bool only_closed_forms() const { return spent().slices == 0; }
 
  private:
-  // Retries hardly ever succeed after more than 10000 points or 40000 slices.
-  static constexpr long most_points = 150000;
+  // Retries hardly ever succeed after more than 40000 slices, nor after more than 10000 points, unless blends just use
+  // up a wall.
+  static constexpr long most_points = 600000;
   static constexpr long most_slices = 60000;
   // Closed forms need neither, but where many edges are asked for, each way makes dozens of fixes.
   static constexpr long most_failed_fixes = 200;

@@ -502,7 +502,11 @@ class marked_blends {
     tunnels_stay_.emplace();  // in the ways below, too
     return run_all();
   }
-  run_record run_in_parts() { return run_all(); }
+  // This has come out once. With less left for its own retries, it might not again.
+  run_record run_in_parts() {
+    retry_allowance::give_back_since(before_);
+    return run_all();
+  }
   // A ball that had followed another edge may have turned away from its own there. The blend of the part that is left
   // would meet its own in a crease.
   bool were_parted_by_an_edge() const {
@@ -1464,6 +1468,7 @@ class marked_blends {
   ENTITY_LIST const& entities_;
   bool const may_reshape_;  // Whether walls may be joined or extended while the blends are made.
   asked_blends const asked_{entities_};
+  retry_allowance::cost const before_ = retry_allowance::spent_so_far();
   std::vector<low_wall> const low_walls_ = low_walls_ending(entities_);
   bool is_in_parts_ = false;
   std::optional<tunnels_kept> tunnels_stay_;
