@@ -499,6 +499,11 @@ inline bool flat_variable_blends_are_chamfers() { return version_at_least(14, 0,
 // passes that all along its edge. Before, it was made if it did so at both ends, and was measured otherwise than those.
 inline bool wide_chamfers_pass_the_whole_round() { return version_at_least(17, 0, 0); }
 
+// A chamfer that is wider than its wall and the round at the next corner together is cut off the body as far as the
+// wall would go on. Before, it was measured on the next wall, unless that was square to a side of the chamfer, and took
+// it away.
+inline bool chamfers_keep_to_their_side_of_rounded_corners() { return version_at_least(17, 0, 0); }
+
 // Where older rounds of one radius meet in a ridge, that may be chamfered as wide as these, or wider. Before, it was
 // refused.
 inline bool ridges_may_be_narrower_than_chamfers() { return version_at_least(17, 0, 0); }

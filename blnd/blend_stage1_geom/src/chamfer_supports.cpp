@@ -4,6 +4,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/blend_edit.hpp"
 #include "kernel/model/topology.hpp"
@@ -32,6 +33,18 @@ chamfer_offsets offsets_to_spine(ATTRIB_CONST_CHAMFER const& chamfer, QELpositio
   return offsets;
 }
 
+namespace {
+
+// Whether the chamfer has passed all of an older round beyond a flat face, as of the next corner of a plate, and come
+// to another wall. From there on it would take that away, the faster the more they bend.
+bool has_passed_next_corner(EDGE const* edge, FACE const* own, FACE const* reached) {
+  if (!is_STRAIGHT(edge->geometry()) || !is_PLANE(own->geometry()) || !is_PLANE(reached->geometry())) return false;
+  auto const normal = [](FACE const* face) { return as<plane>(face->geometry()->equation()).normal; };
+  return !biparallel(normal(own), normal(reached), QELresabs);
+}
+
+}  // namespace
+
 bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& right_support, double& left_off,
                                                  double& right_off) const {
   COEDGE const* forward = blended_edge() ? side_coedge(blended_edge(), left_side) : nullptr;
@@ -47,6 +60,11 @@ bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& rig
   FACE *on_left = left_face(), *on_right = right_face();
   chamfer_point left, right;
   if (!search(left_side, on_left, left) || !search(right_side, on_right, right)) return false;
+
+  if (chamfers_keep_to_their_side_of_rounded_corners() &&
+      (has_passed_next_corner(blended_edge(), left_face(), on_left) ||
+       has_passed_next_corner(blended_edge(), right_face(), on_right)))
+    sys_error(BL_CHAMFER_TOO_BIG);
 
   chamfer_offsets const offsets = offsets_to_spine(*this, section.root_point, left, right);
   left_off = offsets.left;
