@@ -20,6 +20,7 @@
 #include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/crowded_sides.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
+#include "blnd/blend_api/src/fading_edges.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
@@ -1279,6 +1280,13 @@ class marked_blends {
   bool find_no_end_together() const {
     return tried.told.caps_missed && are_several() && are_all_in_touch(entities_) && find_no_end();
   }
+  // One ball rolls on there by itself, but not where it meets other blends.
+  bool may_fade_out() const {
+    return !squared_ends::in_force && blends_may_stop_before_other_faces() && run_on_until_they_fade_out(entities_);
+  }
+  bool may_fade_out_together() const { return find_no_end_together() && may_fade_out(); }
+  run_record run_until_they_fade_out() { return run_by(blend_until_they_fade_out); }
+
   bool find_no_end_apart() const { return !find_no_end_together() && find_no_end(); }
   bool find_one_end_apart() const { return find_no_end_apart() && may_end_square_on_one_side(entities_); }
   run_record run_to_one_square_end() {
@@ -1537,6 +1545,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to inner corners", &marked_blends::have_inner_mitres, &marked_blends::run_up_to_inner_corners},
     {"past near walls at the ends", &marked_blends::end_before_next_face, &marked_blends::run_past_near_end_walls},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
+    {"all until they fade out", &marked_blends::may_fade_out_together, &marked_blends::run_until_they_fade_out},
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
     {"with older faces apart", &marked_blends::have_joined_older_faces, &marked_blends::run_with_faces_apart},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
@@ -1573,6 +1582,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"as a wedge", &marked_blends::take_a_plain_wedge, &marked_blends::run_as_wedge},
     {"on past where older blends begin", &marked_blends::may_roll_on_at_slant, &marked_blends::run_past_borders},
     {"up to where older blends begin", &marked_blends::come_to_borders_at_slant, &marked_blends::run_up_to_borders},
+    {"until they fade out", &marked_blends::may_fade_out, &marked_blends::run_until_they_fade_out},
     {"to one square end", &marked_blends::find_one_end_apart, &marked_blends::run_to_one_square_end},
     {"to square ends", &marked_blends::find_no_end_apart, &marked_blends::run_to_square_ends},
     {"past the next wall", &marked_blends::come_to_no_wall, &marked_blends::run_past_next_walls},

@@ -1,0 +1,75 @@
+#include "blnd/blend_api/src/fading_edges.hpp"
+
+#include <vector>
+
+#include "blnd/blend_attrib/blend_stops.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+bool fades_out_at(EDGE const* edge, VERTEX const* vertex) {
+  std::vector<FACE*> const beside = faces_of(edge);
+  auto const normal = [&](FACE const* face) { return sg_get_face_normal(face, vertex->position()); };
+  return beside.size() == 2 && parallel(normal(beside[0]), normal(beside[1]));
+}
+
+// The edges that lead on there, up to the one that fades out. Empty if none does, or if some are blended already.
+ENTITY_LIST fading_edges_beyond(ATTRIB_CONST_ROUND const& round, blend_end end) {
+  EDGE* const edge = round.blended_edge();
+  VERTEX* vertex = end == at_start ? edge->start() : edge->end();
+  if (edge->start() == edge->end() || stop_angle_at(round, end) > 0.0 || find_vblend_attrib(vertex)) return {};
+  bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
+  ENTITY_LIST beyond;
+  find_smooth_edge_seq_internal(edge, is_convex, end == at_end, beyond, /*single=*/false);
+  beyond.remove(edge);
+  for (EDGE const* next : beyond.array<EDGE>()) {
+    if (find_ffblend_attrib(next)) return {};
+    vertex = next->other_vertex(vertex);
+    if (fades_out_at(next, vertex)) return beyond;
+  }
+  return {};
+}
+
+struct fading_edge {
+  EDGE* edge;
+  double radius;
+};
+
+std::vector<fading_edge> fading_edges_beyond(ENTITY_LIST const& blended) {
+  std::vector<fading_edge> found;
+  for (ENTITY const* entity : blended) {
+    auto const* const round = is_EDGE(entity) ? find<ATTRIB_CONST_ROUND>(entity) : nullptr;
+    for (blend_end const end : {at_start, at_end}) {
+      if (!round) continue;
+      for (EDGE* edge : fading_edges_beyond(*round, end).array<EDGE>()) found.push_back({edge, round->radius()});
+    }
+  }
+  return found;
+}
+
+}  // namespace
+
+bool run_on_until_they_fade_out(ENTITY_LIST const& blended) { return !fading_edges_beyond(blended).empty(); }
+
+void blend_until_they_fade_out(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
+  ENTITY_LIST chain = blended, carried;
+  for (auto const& [edge, radius] : fading_edges_beyond(blended)) {
+    if (chain.contains(edge)) continue;
+    set_const_round(edge, radius / scale_from_space(edge));
+    chain.add(edge);
+    carried.add(edge);
+  }
+  asked_blends::note_carried(carried);
+  blend(body, chain);
+}
+
+}  // namespace qel
