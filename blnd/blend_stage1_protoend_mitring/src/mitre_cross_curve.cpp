@@ -35,6 +35,13 @@ std::unique_ptr<curve> spring_curve_of(mitre_flank const& flank) {
   return own ? own->equation().make_copy() : nullptr;
 }
 
+// False if it has no more than it gives already.
+bool unlimit(curve* spring) {
+  if (!spring || !spring->subsetted()) return false;
+  spring->unlimit();
+  return true;
+}
+
 mitre_curve_end end_of(mitre_side const& side) {
   return {
       .pos = side.pos, .dir = {}, .tol = side.tol, .known = side.known, .univex = side.same_face || side.same_cvxty};
@@ -82,6 +89,9 @@ surf_surf_list trace_cross_curve(mitre_site& site) {
 
   surface const* second = by_mitre_surface ? site.mitre_surface.get() : site.blends[other_blend].surf.get();
   surf_surf_list found = new_curs_from_sur_sur_thru_pnt(site.blends[this_blend].surf.get(), second, request);
+  // A spring that has left the body ends soon after that, though the other one may cross it farther on.
+  if (!found && !both_known && unlimit(this_spring.get()) | unlimit(other_spring.get()))
+    found = new_curs_from_sur_sur_thru_pnt(site.blends[this_blend].surf.get(), second, request);
   if (!found) QEL_TRACE(blend1_module_header, 10, "\nFailed to find a mitre cross curve.");
   right.pos = request.start.pos;
   left.pos = request.end.pos;
