@@ -75,9 +75,14 @@ bool runs_out_at(VERTEX const* vertex, EDGE const* edge) {
   if (!own || !own->partner() || (is_PLANE(own->face()->geometry()) && is_PLANE(own->partner()->face()->geometry())))
     return false;
   QELunit_vector const normal = coedge_start_norm(own);
+  // A chamfer that has run out there has no sure normal, and turns over just beyond.
+  auto const is_level = [&](FACE const* face, QELunit_vector const& own_normal) {
+    return parallel(own_normal, normal) ||
+           (is_SPLINE(face->geometry()) && biparallel(own_normal, normal, res_near_tangent.value()));
+  };
   auto const runs_out = [&](COEDGE const* each) {
-    return each->partner() && parallel(coedge_start_norm(each), normal) &&
-           parallel(coedge_end_norm(each->partner()), normal);
+    return each->partner() && is_level(each->face(), coedge_start_norm(each)) &&
+           is_level(each->partner()->face(), coedge_end_norm(each->partner()));
   };
   if (!runs_out(own)) return false;
   std::vector<COEDGE*> const fan = coedges_leaving(vertex);
