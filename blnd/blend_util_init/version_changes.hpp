@@ -1066,6 +1066,10 @@ inline bool springs_roll_along_edges_only_beside_a_face() { return version_at_le
 // crosses its border. Before, the ball could be led on to it, and then went on along the far edge of that.
 inline bool balls_pass_older_rounds_that_are_as_tight() { return version_at_least(17, 0, 0); }
 
+// A blend ends where its ball comes to fill an older round that is just as tight. Before, it went on along that in a
+// sliver, or was refused.
+inline bool blends_end_where_they_fill_a_round() { return version_at_least(17, 0, 0); }
+
 // Where a fillet goes on round a corner and has no room before the next wall, its ball rests on the foot of that.
 // Before, the wall cut it off.
 inline bool fillets_round_corners_rest_on_near_walls() { return version_at_least(17, 0, 0); }

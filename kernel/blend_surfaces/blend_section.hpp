@@ -95,6 +95,7 @@ class blend_support {
  private:
   void touch_surface(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour,
                      QELpar_pos const* known_foot) const;
+  void touch_at_spring(v_bl_contacts& slice, blend_surface_side side) const;
   void touch_curve(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const;
 
   std::shared_ptr<BOUNDED_SURFACE const> surface_;

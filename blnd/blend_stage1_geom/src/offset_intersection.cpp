@@ -4,6 +4,7 @@
 #include "blnd/blend_stage1_geom/intercept_help_points.hpp"
 #include "blnd/blend_stage1_geom/offset_terminators.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
+#include "blnd/blend_util_geom/filled_rounds.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/intersect.hpp"
@@ -90,7 +91,7 @@ class spine_tracer {
   spine_end find_end(blend_end which_end, bool open, segend* section, bool& rejected) {
     spine_end end;
     end.help = add_segend_help_point(round_, section, which_end, ssi_, end.terminator, rejected);
-    if (end.help || end.terminator) return end;
+    if (end.help || end.terminator || (!section && ends_in_filled_round(which_end))) return end;
     if (open) {
       end.terminator = check_for_terminator(round_, which_end, ssi_);
     } else {
@@ -114,6 +115,25 @@ class spine_tracer {
   }
 
  private:
+  // The offsets of the supports run into one another there, and the march must stop.
+  bool ends_in_filled_round(blend_end which_end) {
+    EDGE const* const edge = round_->blended_edge();
+    if (!edge || !between_own_faces(round_)) return false;
+    std::optional<filled_round> const filled =
+        round_filled_at(edge, which_end == at_start ? edge->start() : edge->end(), round_->radius(), round_->convex());
+    if (!filled) return false;
+    SSI_FVAL& value = ssi_.fval();
+    for (blend_side const side : {left_side, right_side}) {
+      SVEC& foot = support_svec(value, round_, side);
+      bool const on_border = round_->side_face(side) == filled->support;
+      foot.overwrite(foot.bsf()->sf().find_foot(on_border ? filled->contact : filled->centre).uv);
+    }
+    value.overwrite_svecs(value.svec(0).base_uv(), value.svec(1).base_uv());
+    if (!value.evaluated()) return false;
+    which_end == at_start ? ssi_.add_entry_point(value) : ssi_.add_exit_point(value);
+    return true;
+  }
+
   std::unique_ptr<BOUNDED_SURFACE> bounded_support(blend_side side, turned_box const& box) const {
     std::unique_ptr<surface> const support = oriented_support(round_, side);
     return BSF_make_bounded_surface(support.get(), box);

@@ -9,7 +9,9 @@
 #include "blnd/blend_stage1_geom/tight_turn_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/edge_frame.hpp"
+#include "blnd/blend_util_geom/filled_rounds.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -77,7 +79,11 @@ class round_maker {
       blend_->debug("\t\t", debug_file_ptr);
     }
     if (round_->radius() < get_fitol(*blend_) || ball_is_wedged()) bl_sys_error(BL_BLEND_TOO_BIG, round_->owner());
-    if (blend_->v_closure() == OPEN) extend();
+    if (blend_->v_closure() == OPEN) {
+      stop_in_filled_rounds();
+      extend();
+      stop_in_filled_rounds();
+    }
     move_seam_away_from_edge();
 
     spline const whole(blend_, round_->convex());
@@ -213,6 +219,76 @@ class round_maker {
     return blend_->spine_range().clamp(t);
   }
 
+  // Beyond where the ball has come to fill an older round, it would only slide along that, which is there already.
+  void stop_in_filled_rounds() {
+    for (blend_end const end : {at_start, at_end}) {
+      round_end& own = end == at_start ? start_ : end_;
+      if (!edge_ || own.section || fills_round_[end]) continue;
+      VERTEX const* const vertex = end == at_start ? edge_->start() : edge_->end();
+      std::optional<filled_round> const filled = round_filled_at(edge_, vertex, round_->radius(), round_->convex());
+      std::optional<double> const last = filled ? filling_param(*filled, end) : std::nullopt;
+      if (!last) continue;
+      fills_round_[end] = true;
+      own.open = false;
+      end_in(*filled, *last, end);
+    }
+  }
+
+  // Where the ball comes to fill the round, if that is within the range. Just there its contact could lie anywhere
+  // along the border of that.
+  std::optional<double> filling_param(filled_round const& filled, blend_end end) const {
+    QELvector velocity[1];
+    double const t = blend_->spine().foot_param(filled.centre);
+    if (!same_point(blend_->spine().evaluate(t, velocity), filled.centre)) return std::nullopt;
+    double const clear = 0.1 * QELresabs / velocity[0].len(), last = end == at_start ? t + clear : t - clear;
+    return blend_->v_range() >> last ? std::optional(last) : std::nullopt;
+  }
+
+  // The nearer the ball is to filling the round, the less its feet tell where the contacts are. So the springs are made
+  // up to just before that, and led from there to the contact that is known.
+  void end_in(filled_round const& filled, double last, blend_end end) {
+    constexpr double unsure = 1e-3;  // of the radius
+    QELinterval const held = blend_->v_range();
+    auto const up_to = [&](double v) {
+      return end == at_start ? QELinterval(v, held.end_pt()) : QELinterval(held.start_pt(), v);
+    };
+    double const back = unsure * round_->radius() / blend_->spine().eval_deriv_len(last);
+    double const sure = end == at_start ? last + back : last - back;
+    remake(
+        {blend_support(*blend_->left_support().get_surface()), blend_support(*blend_->right_support().get_surface())},
+        up_to(sure));
+    blend_support supports[] = {blend_->left_support(), blend_->right_support()};
+    for (blend_side const side : {left_side, right_side}) {
+      blend_support& support = supports[side_on_surface(side)];
+      bs2_curve_ptr spring = bs2_curve_copy(support.get_bs2_curve());
+      if (!spring) continue;
+      if (round_->side_face(side) == filled.support) {
+        QELpar_pos const from = spring->position(sure), to = support.get_surface()->param(filled.contact, from);
+        QELpar_vec const rate = bs2_curve_deriv(sure, spring.get()),
+                         last_rate = 2.0 / (last - sure) * (to - from) - rate;
+        if (end == at_start) {
+          spring = bs2_curve_join(
+              bs2_curve_hermite_interp(std::array{to, from}, std::array{last_rate, rate}, std::array{last, sure}),
+              std::move(spring));
+        } else {
+          spring = bs2_curve_join(
+              std::move(spring),
+              bs2_curve_hermite_interp(std::array{from, to}, std::array{rate, last_rate}, std::array{sure, last}));
+        }
+      } else {
+        spring->extend(up_to(last));
+      }
+      support.set_bs2_curve(std::move(spring));
+    }
+    remake(supports, up_to(last));
+  }
+
+  void remake(blend_support const (&supports)[2], QELinterval const& range) {
+    double const offset = round_->convex() ? -round_->radius() : round_->radius();
+    blend_.reset(new rb_blend_spl_sur(supports[0], supports[1], *blend_->spine().subset(range), range, offset, offset));
+    blend_->make_approximating_surface(range);
+  }
+
   void extend() {
     QELbox run_out;
     double const reach = open_margin * round_->radius();
@@ -284,6 +360,7 @@ class round_maker {
   QELtransf upright_;
   QELbox boxes_[2];  // Of the faces under the surface's first and second supports.
   use_handle<rb_blend_spl_sur> blend_;
+  start_and_end<bool> fills_round_;
 };
 
 // The tolerance of the edges under a section.

@@ -26,6 +26,7 @@
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/between_blends_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/filled_round_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/interceptless_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/runaway_capping.hpp"
 #include "blnd/blend_stage2/sheet_face_intersections.hpp"
@@ -287,6 +288,7 @@ bool has_interceptless_end(ATTRIB_FFBLEND const* blend) {
 
 bool cap_directly(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
   auto const with = [&](auto capper) { return capper(open, blend, sheet, capped_face); };
+  if (with(cap_at_filled_round)) return true;
   if (!more_ends_are_capped_directly()) return with(cap_special_case) || with(cap_two_blend_faces);
 
   bool const interceptless = has_interceptless_end(blend);

@@ -84,6 +84,19 @@ std::optional<QELpar_pos> known_near(QELpar_pos const& guess, QELpar_pos const& 
   return near;
 }
 
+// Whether the ball all but fills the surface at the end of its spring. Then every point round about seems to be the
+// foot, and the spring tells which it is.
+bool ends_in_vague_foot(surface const& geometry, bs2_curve_def const* spring, double v, QELposition const& centre) {
+  constexpr double near_end = 1e-4, least_stretch = 1e-4;
+  if (!spring || spring->periodic() || !spring->range().contains(v, QELresnor)) return false;
+  double const share = (v - spring->range().start_pt()) / spring->range().length();
+  if (std::min(share, 1.0 - share) > near_end) return false;
+  QELpar_pos const uv = spring->position(v);
+  double const radius = distance(centre, geometry.eval_position(uv));
+  return std::ranges::any_of(geometry.eval_prin_curv(uv).curvature,
+                             [&](double bend) { return std::abs(1.0 - std::abs(bend) * radius) < least_stretch; });
+}
+
 // The apex is the foot of a whole region beyond it, so the contact stands still while the centre moves there.
 bool rests_on_apex(surface const& geometry, surface_foot const& foot, QELposition const& centre) {
   return SUR_is_cone(geometry) && geometry.singular(u_direction, foot.uv.u) &&
@@ -116,6 +129,7 @@ void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side,
       geometry.parametric() ? guess_on_spline(spring_.get(), slice.v, side, neighbour) : std::nullopt;
   std::optional<QELpar_pos> const known =
       guess && known_foot ? known_near(*guess, *known_foot, geometry) : std::nullopt;
+  if (guess && ends_in_vague_foot(geometry, spring_.get(), slice.v, centre.P)) return touch_at_spring(slice, side);
   surface_foot foot;
   if (!known) {
     foot = geometry.find_foot(centre.P, guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF, {.beyond_edges = true});
@@ -140,6 +154,24 @@ void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side,
   } else if (!rests_on_apex(geometry, foot, centre.P)) {
     QELunit_vector const normal = known ? geometry.eval_normal(foot.uv) : foot.normal;
     for (int i = 0; i < slice.level; ++i) contact.d[i] = perpendicular_part(centre.d[i], normal);
+  }
+}
+
+void blend_support::touch_at_spring(v_bl_contacts& slice, blend_surface_side side) const {
+  QELpar_pos uv;
+  QELpar_vec first, second;
+  bs2_curve_eval(slice.v, spring_.get(), uv, &first, &second);
+  surface_derivs const at = surface_->sf().eval_derivs(uv, 2);
+  if (slice.svec[side].bsf() != surface_.get()) slice.svec[side] = svec();
+  slice.svec[side].overwrite(uv);
+  slice.contact[side].P = at.P;
+  if (slice.level > 0) {
+    slice.uv_rate[side] = first;
+    slice.contact[side].d[0] = first.du * at.Su() + first.dv * at.Sv();
+  }
+  if (slice.level > 1) {
+    slice.contact[side].d[1] = second.du * at.Su() + second.dv * at.Sv() + first.du * first.du * at.Suu() +
+                               2.0 * first.du * first.dv * at.Suv() + first.dv * first.dv * at.Svv();
   }
 }
 
