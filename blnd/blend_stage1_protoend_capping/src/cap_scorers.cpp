@@ -339,18 +339,21 @@ bool are_of_one_wall(FACE const* first, FACE const* second) {
 // next one beyond a lug, say, that stands flush with one of them.
 bool passes_behind_edge(COEDGE const* coedge, support_entity const* first, support_entity const* second) {
   constexpr double turned = 0.2;
+  constexpr double reach = 2.0;  // In widths of the blend. The far rim of a groove is beyond that.
   FACE const *const one = entity_cast<FACE>(first->entity), *const other = entity_cast<FACE>(second->entity);
   blend_graph const* const graph = current_blend_graph();
   if (!one || !other || !graph || !coedge->edge()->geometry()) return false;
+  QELposition const middle = coedge_mid_pos(coedge);
+  double const width = distance(near_contact(first, middle).position, near_contact(second, middle).position);
   auto const touches = [&](FACE const* face, QELposition const& point) {
     return same_point(face->geometry()->equation().find_foot(point).point, point, QELresfit);
   };
   auto const is_passed = [&](COEDGE const* side, FACE const* across) {
     EDGE const* const edge = side->edge();
     if (!edge->geometry() || !are_of_one_wall(face_across(side), across) || graph->find_edge(edge)) return false;
-    QELposition const middle = coedge_mid_pos(coedge);
     edge_foot const foot = closest_point_on_edge(edge, middle);
-    return foot.param > edge->param_range().start_pt() && foot.param < edge->param_range().end_pt() &&
+    return foot.distance < reach * width && foot.param > edge->param_range().start_pt() &&
+           foot.param < edge->param_range().end_pt() &&
            biparallel(edge_param_dir(edge, foot.param), coedge_mid_dir(coedge), turned) && !touches(one, middle) &&
            !touches(other, middle);
   };
