@@ -32,8 +32,9 @@ inline constexpr double automatic_setback = -1.0;
 // While one of these lives, all bulges that are chosen so are flat.
 class flat_patches : public counted_scope<flat_patches> {};
 
-// Sets a vertex blend, unless there is one, where three or more edges meet and all are marked and listed. Lists those
-// vertices; the two lists may be one.
+// The vertices at which three or more edges meet, all of them marked and listed. A fix joins their blends.
+ENTITY_LIST whole_corners(ENTITY_LIST const& ents);
+// Sets a vertex blend there, unless there is one. Lists those vertices; the two lists may be one.
 void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices, double bulge = 1.0,
                          double setback = automatic_setback);
 

@@ -104,6 +104,13 @@ bool use_up_a_land(ENTITY_LIST const& blended) {
   });
 }
 
+std::vector<COEDGE*> corner_fan(VERTEX* vertex) {
+  std::vector<COEDGE*> fan = coedges_leaving(vertex);
+  if (corners_pass_over_edges_that_part_nothing())
+    std::erase_if(fan, [](COEDGE const* coedge) { return parts_nothing(coedge->edge()); });
+  return fan;
+}
+
 }  // namespace
 
 bool outgrow_touching_edges(VERTEX const* vertex, ENTITY_LIST const& blended) {
@@ -141,25 +148,30 @@ bool have_one_size(ENTITY_LIST const& ents) {
   });
 }
 
-void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices, double bulge, double setback) {
-  if (ents.iteration_count() < 2) return;
+ENTITY_LIST whole_corners(ENTITY_LIST const& ents) {
+  ENTITY_LIST corners;
+  if (ents.iteration_count() < 2) return corners;
   auto const takes_part = [&](COEDGE const* coedge) {
     return coedge->partner() && find<ATTRIB_BLEND>(coedge->edge()) && ents.contains(coedge->edge()) &&
            !stops_short_of(coedge->start(), coedge->edge());
   };
+  for (VERTEX* vertex : shared_vertices(ents)) {
+    std::vector<COEDGE*> const fan = corner_fan(vertex);
+    if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;
+    if (edges_of_touching_outline(vertex, fan.front()->edge()).empty()) corners.add(vertex);
+  }
+  return corners;
+}
+
+void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices, double bulge, double setback) {
   auto const concurrent = [](COEDGE const* coedge) { return find<ATTRIB_CONC_BLEND>(coedge->edge()); };
   auto const chamfered = [&](COEDGE const* coedge) {
     ATTRIB_CONC_BLEND const* const blend = concurrent(coedge);
     return blend ? blend->is_chamfer() : is_chamfer(find<ATTRIB_BLEND>(coedge->edge()));
   };
 
-  for (VERTEX* vertex : shared_vertices(ents)) {
-    std::vector<COEDGE*> fan = coedges_leaving(vertex);
-    if (corners_pass_over_edges_that_part_nothing()) {
-      std::erase_if(fan, [](COEDGE const* coedge) { return parts_nothing(coedge->edge()); });
-    }
-    if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;
-    if (!edges_of_touching_outline(vertex, fan.front()->edge()).empty()) continue;
+  for (VERTEX* vertex : whole_corners(ents).array<VERTEX>()) {
+    std::vector<COEDGE*> const fan = corner_fan(vertex);
     if (setback == automatic_setback) bulge = flat_patches::any() || std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
     if (!find<ATTRIB_BLEND>(vertex)) {
       check_outcome(api_set_vblend(vertex, bulge, setback));

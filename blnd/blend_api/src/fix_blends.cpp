@@ -1155,7 +1155,10 @@ class marked_blends {
   // Those that a patch joins stay together, and are parted from the rest only where two blends cross, or have no land
   // left between them.
   bool may_meet_in_ridges() const {
-    return meet_in_mitres() || (may_cross_on_solid() && meet_in_plain_mitres(entities_, /*or_in_patches=*/true));
+    if (meet_in_mitres()) return true;
+    ENTITY_LIST joined = entities_;
+    if (blend_mix_convexity.on()) joined.add(whole_corners(entities_));
+    return may_cross_on_solid() && meet_in_plain_mitres(joined, /*or_in_patches=*/true);
   }
   bool may_cross_on_solid() const {
     int const code = tried.told.code();
@@ -1165,7 +1168,11 @@ class marked_blends {
   }
   run_record run_mitres_apart() {
     auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
-    return attempt([&] { blend_stretches_apart(body_, entities_, fix_part); });
+    return attempt([&] {
+      ENTITY_LIST joined = entities_;
+      if (blend_mix_convexity.on()) mark_blend_vertices(entities_, joined);
+      blend_stretches_apart(body_, joined, fix_part);
+    });
   }
 
   bool cross_in_lone_corner() const {
