@@ -60,6 +60,8 @@ bool are_on_one_land(COEDGE const* second_half, COEDGE const* last_touching) {
          one->geometry()->equation() == other->geometry()->equation();
 }
 
+bool is_foot(COEDGE const* coedge) { return blend_edge_convexity(coedge->edge()) == concave_edge_class; }
+
 std::optional<touching_place> touching_place_at(VERTEX* vertex) {
   if (vertex->count_edges() != 1 || find<ATTRIB_BLEND>(vertex) || !vertex->edge()) return std::nullopt;
   COEDGE* const start = coedge_leaving(vertex->edge(), vertex);
@@ -74,7 +76,11 @@ std::optional<touching_place> touching_place_at(VERTEX* vertex) {
                                          is_smooth_and_unblended(place.last_touching);
     bool const blended_edge_touches = are_unblended_and_in_line(place.first_half, place.second_half) &&
                                       are_ends_of_one_edge(place.touching, place.last_touching);
-    if (blended_edge_is_touched || blended_edge_touches) return place;
+    // The fillet of either foot goes on past the other, as there is no land between them for it to end in.
+    bool const blended_feet_touch = std::ranges::all_of(fan, is_foot) &&
+                                    are_halves_of_one_edge(place.first_half, place.second_half) &&
+                                    are_ends_of_one_edge(place.touching, place.last_touching);
+    if (blended_edge_is_touched || blended_edge_touches || blended_feet_touch) return place;
   }
   return std::nullopt;
 }
