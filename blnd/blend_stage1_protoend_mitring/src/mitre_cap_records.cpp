@@ -8,7 +8,9 @@
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -29,6 +31,18 @@ bool cap_from(COEDGE* open, blend_end end, COEDGE* beyond, bool convex, cap_regi
   ENTITY_LIST bounding;
   bool imprinted = false;
   return cap_open_coedge(open, beyond, nullptr, info.get(), &any_cap, bounding, imprinted) && imprinted;
+}
+
+// Little more than the cap needs. With more room, the search may go right round a post that stands at the corner.
+cap_region space_round(ENTITY_LIST const& chain) {
+  auto const* const first = static_cast<COEDGE const*>(chain.first());
+  cap_region space;
+  space.turn_to(coedge_mid_dir(first), coedge_mid_norm(first));
+  for (ENTITY const* coedge : chain) {
+    for (VERTEX const* vertex : vertices_of(static_cast<COEDGE const*>(coedge)->edge())) space.add(vertex->position());
+  }
+  space.widen(0.0, 0.5 * space.turned().extent().diagonal());
+  return space;
 }
 
 // Another delayed cap of the chain that starts from the boundary of its support; may be null.
@@ -52,15 +66,17 @@ bool bl_mitre_cap_info::equal(bl_mitre_cap_info const& other) {
 bool bl_mitre_cap_info::do_cap() const {
   ENTITY_LIST coedges = chain;
   fill_chain(coedge, coedges);
+  ATT_BL_SEG const* const other = other_delayed_cap(coedges, coedge);
+  blend_end const from = other && other->start()->boundary() ? at_start : at_end;
+  COEDGE const* const crossed = other ? other->contact(from)->capping_coed(edge_side_of_cross(from)) : nullptr;
+  auto const cap_within = [&](cap_region const& region) {
+    return cap_from(coedge, end, capping_partner, convex, region) ||
+           (crossed && crossed->partner() && cap_from(other->coedge(), from, crossed->partner(), convex, region));
+  };
+  if (cap_within(space_round(coedges))) return true;
   cap_region region;
   compute_capping_box(coedges, convex, region);
-  if (cap_from(coedge, end, capping_partner, convex, region)) return true;
-
-  ATT_BL_SEG const* const other = other_delayed_cap(coedges, coedge);
-  if (!other) return false;
-  blend_end const from = other->start()->boundary() ? at_start : at_end;
-  COEDGE const* const crossed = other->contact(from)->capping_coed(edge_side_of_cross(from));
-  return crossed && crossed->partner() && cap_from(other->coedge(), from, crossed->partner(), convex, region);
+  return cap_within(region);
 }
 
 bool bl_merge_mitre_cap_info(std::span<bl_mitre_cap_info* const> records, std::vector<bl_mitre_cap_info*>& merged) {
