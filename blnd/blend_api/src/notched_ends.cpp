@@ -86,7 +86,9 @@ std::optional<end_notch> notch_above(COEDGE const* foot, blend_end end, double r
         found.upper = std::max(found.upper, height) + 0.5 * rise;
         return found;
       }
-      if (to > from + QELresabs && from > QELresabs && height - from * rise / (to - from) > start + QELresabs) {
+      // What leads down steeply at the far end of the wall is none of its top.
+      bool const is_mostly_there = to - from > from;
+      if (is_mostly_there && from > QELresabs && height - from * rise / (to - from) > start + QELresabs) {
         found.top = face_across(rim);
         found.upper = std::max({found.upper, height, height - from * rise / (to - from)});
         return found;
