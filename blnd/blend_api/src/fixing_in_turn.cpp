@@ -528,22 +528,23 @@ struct crossing_networks {
   ENTITY_LIST first, second;
 };
 
-// Those whose equal convex blends leave each other no room on flat lands of changing width, as between a hole and the
-// outline of its plate. No ball fits between a round and the edge across, and one that rests on the far side of
-// the land would leave that where it widens.
+// Those whose equal blends of one convexity leave each other no room on flat lands of changing width, as between a hole
+// and the outline of its plate. No ball fits between a round and the edge across, and one that rests on the far side of
+// the land would leave that where it widens. Fillets count only where there are no others.
 std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities) {
   std::vector<crossing_networks> found;
   if (!later_networks_stay_whole() || !have_one_size(entities)) return found;
   ENTITY_LIST first;
   find_network(entities.first(), first, entities);
   if (first.iteration_count() == entities.iteration_count()) return found;
-  ENTITY_LIST convex;
+  edge_convexity_class const kind = is_of_kind(entities, concave_edge_class) ? concave_edge_class : convex_edge_class;
+  ENTITY_LIST edges;
   for (ENTITY* entity : entities) {
     EDGE* const edge = entity_cast<EDGE>(entity);
     bool const suits = edge && (find<ATTRIB_CONST_ROUND>(edge) || find<ATTRIB_CONST_CHAMFER>(edge));
-    if (suits && blend_edge_convexity(edge) == convex_edge_class) convex.add(edge);
+    if (suits && blend_edge_convexity(edge) == kind) edges.add(edge);
   }
-  any_crossing_pair(convex, [&](EDGE* first, EDGE* second) {
+  any_crossing_pair(edges, [&](EDGE* first, EDGE* second) {
     auto const is_known = [&](crossing_networks const& pair) {
       return (pair.first.contains(first) && pair.second.contains(second)) ||
              (pair.first.contains(second) && pair.second.contains(first));
@@ -762,7 +763,7 @@ ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST
     if (made.result.ok() || !is_touched) return check_outcome(made.result);
     check_outcome(asked.make([&] { blend_sequences_apart(body, network, fix_to_square_ends(request.fix)); }).result);
   };
-  ENTITY_LIST left = kind == convex_edge_class ? crossing_earlier_ones(entities) : ENTITY_LIST();
+  ENTITY_LIST left = crossing_earlier_ones(entities);
   // Those that come to a vertex of the others would go along with them.
   if (touch_each_other(entities)) {
     for (ENTITY* entity : left) lose_attribs<ATTRIB_BLEND>(entity);
