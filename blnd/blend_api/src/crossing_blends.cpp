@@ -5,8 +5,11 @@
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/boolean/boolean_api.hpp"
@@ -17,6 +20,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace qel {
 
@@ -31,13 +35,32 @@ void keep_marks_of(ENTITY_LIST const& blended, BODY const* body) {
 
 namespace {
 
+// What is told apart at a finer resolution may still be one point at the caller's.
+void join_ends_of_short_edges(BODY* body) {
+  ENTITY_LIST edges, vertices;
+  detect_short_edges(body, edges, QELresabs);
+  replace_edge_with_tvertex(edges, vertices);
+  for (VERTEX* vertex : vertices.array<VERTEX>()) {
+    if (calculate_vertex_tolerance(vertex) <= QELresabs) replace_tvertex_with_vertex(static_cast<TVERTEX*>(vertex));
+  }
+}
+
 // Where one ball has just passed the far edge of its face, its blend may end beside that of another, and hardly farther
-// from it than the resolution.
+// from it than the resolution, or nearer.
 void combine(BODY* tool, BODY* body, bool convex) {
   constexpr double coarser = 4.0;
   auto const run = [&] { check_outcome(convex ? api_intersect(tool, body) : api_unite(tool, body)); };
   outcome const made = bulletin_block(run);
   if (made.error_number() != BOOL_INCONSISTENT_RELATIONS) return check_outcome(made);
+  auto const run_finely = [&] {
+    {
+      tolerance_scope const fine(QELresabs, fine_resolution);
+      run();
+    }
+    join_ends_of_short_edges(body);
+    reject_faulty_changes(body);
+  };
+  if (near_misses_are_told_apart() && may_resolve_finer() && bulletin_block(run_finely).ok()) return;
   outcome const made_coarsely = bulletin_block([&] {
     tolerance_scope const loose(QELresabs, coarser * QELresabs);
     run();
