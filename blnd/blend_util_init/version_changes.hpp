@@ -1909,6 +1909,10 @@ inline bool springs_within_a_face_are_smooth() { return version_at_least(14, 0, 
 // New edges that continue each other are merged as `auto_merge` says. Before, always.
 inline bool merging_may_be_turned_off() { return version_at_least(11, 0, 0); }
 
+// A ring that a blend cuts or touches keeps no vertex of its own beside those. Before, its old one divided what is
+// left.
+inline bool cut_rings_lose_their_own_vertex() { return version_at_least(17, 0, 0); }
+
 // An edge that is still to be blended is not merged into one that is not.
 inline bool edges_still_to_be_blended_stay() { return version_at_least(11, 0, 0); }
 

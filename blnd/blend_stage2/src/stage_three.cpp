@@ -24,6 +24,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/loop_kinds.hpp"
@@ -121,7 +122,25 @@ void lose_bare_edges(ENTITY_LIST const& edges) {
   }
 }
 
-void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces) {
+// The only vertices of closed edges near the sheet. Where it cuts such an edge, that has others. What is still to be
+// blended is followed piece by piece.
+ENTITY_LIST ring_vertices_near(BODY const* sheet, BODY const* blank) {
+  ENTITY_LIST vertices;
+  if (!blank || !cut_rings_lose_their_own_vertex()) return vertices;
+  QELbox const box = enlarge_box(get_entity_box(sheet), QELresabs);
+  auto const is_near = [&](QELbox const& other) { return other && box; };
+  for (FACE const* face : faces_near(blank, box, 0.0)) {
+    for (COEDGE const* coedge : coedges_near(face, is_near)) {
+      VERTEX* const vertex = coedge->start();
+      if (vertex == coedge->end() && coedge->edge()->geometry() && !find<ATTRIB_BLEND>(coedge->edge()) &&
+          edges_around(vertex).size() == 1)
+        vertices.add(vertex);
+    }
+  }
+  return vertices;
+}
+
+void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces, ENTITY_LIST const& ring_vertices) {
   option_scope const always_merge(auto_merge, merge_all_edges, !merging_may_be_turned_off());
   if (auto_merge.count() < merge_all_edges) return;
   if (blend3_module_header.at_least(10)) debug_time("", debug_file_ptr);
@@ -139,6 +158,7 @@ void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces) {
   merge_edge_list(edges, vertices);
   if (std::ranges::any_of(beside_older_faces.array<EDGE>(), [](EDGE const* edge) { return !edge->coedge(); }))
     note_in_record(&run_record::faces_joined);
+  vertices.add(ring_vertices);
   merge_vertex_list(vertices, edge_sel, removed);
   for (ENTITY const* edge : removed) {
     edges.remove(edge);
@@ -205,6 +225,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
   change_body_trans(sheet, blank ? blank->transform() : nullptr);
 
+  ENTITY_LIST const ring_vertices = ring_vertices_near(sheet, blank);
   QEL_TRACE(blend3_module_header, 10, "Stage 2\n");
   ENTITY_LIST new_edges = bool_stage_two(graph);
   smooth_edges const smooth(new_edges);
@@ -240,7 +261,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   QEL_TRACE(blend3_module_header, 10, "Stage 4\n");
   bool_stage_four(new_edges, blank);
   smooth.mark(new_edges);
-  merge_new_edges(new_edges, blend_faces);
+  merge_new_edges(new_edges, blend_faces, ring_vertices);
   lose_bare_edges(new_edges);
   normalise_all_supports(blank);
   reject_filled_hole(blank, places_gone);
