@@ -4,11 +4,15 @@
 // request on marched surfaces would keep its caller waiting many times over.
 #pragma once
 
+#include <cstdint>
+#include <utility>
+
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/counted_scope.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
+#include "kernel/model/bulletin_board.hpp"
 
 namespace qel {
 
@@ -32,7 +36,12 @@ class retry_allowance {
   static cost spent_so_far() {
     return cost{solved_curve_points(), solved_slices(), slice_limit::refusals(), 0} + spent_otherwise;
   }
-  static void spend(cost const& again) { spent_otherwise = spent_otherwise + again; }
+  // Less than nothing gives back what a try has cost that is not to count. But one operation gets only so much for
+  // free, or a hopeless request would be tried again without end.
+  static void spend(cost const& again) {
+    if ((again.points < 0 || again.slices < 0) && !may_give_back(-again.points, -again.slices)) return;
+    spent_otherwise = spent_otherwise + again;
+  }
   // What has been spent since then does not count, unless it was refused to go on.
   static void give_back_since(cost const& before) {
     cost back = before - spent_so_far();
@@ -84,11 +93,23 @@ class retry_allowance {
  private:
   // Retries hardly ever succeed after more than 40000 slices, nor after more than 10000 points, unless blends just use
   // up a wall.
-  static constexpr long most_points = 600000;
+  static constexpr long most_points = 165000;
   static constexpr long most_slices = 60000;
+  static constexpr long most_free_points = 3 * most_points, most_free_slices = 3 * most_slices;
   // Closed forms need neither, but where many edges are asked for, each way makes dozens of fixes.
-  static constexpr long most_failed_fixes = 200;
+  static constexpr long most_failed_fixes = 100;
   static inline cost inherited{}, spent_otherwise{};
+  static inline long free_points = 0, free_slices = 0;  // since that operation began
+  static inline std::uint64_t operation_of_free_tries = 0;
+
+  static bool may_give_back(long points, long slices) {
+    if (std::exchange(operation_of_free_tries, operation_under_way()) != operation_under_way())
+      free_points = free_slices = 0;
+    if (free_points + points > most_free_points || free_slices + slices > most_free_slices) return false;
+    free_points += points;
+    free_slices += slices;
+    return true;
+  }
 
   cost spent() const { return spent_so_far() - before_; }
 

@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/known_lines.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/intersect.hpp"
@@ -111,13 +112,15 @@ ATTRIB_FACEINT* remembered(cap_step_face const& owner, cap_step_face const& othe
 // over other faces.
 surf_surf_list intersect(surface const& first, surface const& second, QELbox const& box,
                          std::span<help_point const> seeds, bool only_there = false) {
-  surf_surf_list lines;
-  outcome const traced = trap_errors([&] {
-    if (!seeds.empty()) lines = d3_sf_sf_int(first, second, box, QELresfit, seeds);
-    if (!lines && !only_there) lines = int_surf_surf(first, second, box);
+  return lines_once(first, second, box, seeds, only_there, [&] {
+    surf_surf_list lines;
+    outcome const traced = trap_errors([&] {
+      if (!seeds.empty()) lines = d3_sf_sf_int(first, second, box, QELresfit, seeds);
+      if (!lines && !only_there) lines = int_surf_surf(first, second, box);
+    });
+    if (traced.error_number() != INTERSECT_NO_CONVERGENCE) check_outcome(traced);
+    return lines;
   });
-  if (traced.error_number() != INTERSECT_NO_CONVERGENCE) check_outcome(traced);
-  return lines;
 }
 
 // A ball that rolls on an edge comes to stand still there as it touches a face of that edge. Within the resolution the

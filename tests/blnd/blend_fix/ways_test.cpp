@@ -4,7 +4,12 @@
 
 #include <string>
 
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blending.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
+#include "kernel/model/ranges.hpp"
+#include "tests/support/shapes.hpp"
 
 namespace qel {
 
@@ -58,6 +63,23 @@ TEST(ways, need_an_allowance_unless_they_ignore_it) {
   option_scope const single(bl_retry_allow, 0);
   expect({{7}, {8}, {0}}, "ab", 8);
   expect({{5}, {0}, {0}}, "a", 5);
+}
+
+// The gussets are thinner than the rounds of both their sides, which takes long to find out where they end.
+TEST(ways, are_given_up_soon_where_none_can_succeed) {
+  constexpr long most_points = 1000000;
+  owned_body const bracket = shape_from(
+      "block 0 0 0 60 4 40; block 0 0 24 60 34 30; unite;"
+      "hull 10 4 24 12.5 4 24 10 24 24 12.5 24 24 10 4 2 12.5 4 2; unite;"
+      "hull 47.5 4 24 50 4 24 47.5 24 24 50 24 24 47.5 4 2 50 4 2; unite");
+  ENTITY_LIST edges;
+  for (EDGE* edge : edges_of(bracket.get())) {
+    if (is_sharp(edge)) edges.add(edge);
+  }
+  ASSERT_TRUE(api_initialize_blending().ok());
+  long const before = solved_curve_points();
+  EXPECT_EQ(api_blend_edges(edges, 1.5).error_number(), BL_BAD_VBL_BNDRY);
+  EXPECT_LT(solved_curve_points() - before, most_points);
 }
 
 }  // namespace qel
