@@ -53,11 +53,20 @@ bool are_ends_of_one_edge(COEDGE const* first, COEDGE const* second) {
          (first->edge() == second->edge() && find<ATTRIB_FFBLEND>(first->edge()));
 }
 
+// The two faces of a land meet at another such place, where it comes apart from the edges that touch it.
 bool are_on_one_land(COEDGE const* second_half, COEDGE const* last_touching) {
   FACE const *const one = second_half->face(), *const other = last_touching->face();
   if (one == other) return second_half->loop() == last_touching->loop();
-  return one->geometry() && other->geometry() && one->sense() == other->sense() &&
-         one->geometry()->equation() == other->geometry()->equation();
+  if (!one->geometry() || !other->geometry() || one->sense() != other->sense() ||
+      one->geometry()->equation() != other->geometry()->equation())
+    return false;
+  std::vector<VERTEX*> shared = vertices_of(one);
+  std::vector<VERTEX*> const around = vertices_of(other);
+  std::erase_if(shared, [&](VERTEX const* vertex) { return std::ranges::count(around, vertex) == 0; });
+  auto const is_blended = [](VERTEX const* vertex) {
+    return std::ranges::any_of(edges_around(vertex), [](EDGE const* edge) { return find<ATTRIB_FFBLEND>(edge); });
+  };
+  return shared.size() == 2 && std::ranges::all_of(shared, is_blended);
 }
 
 bool is_foot(COEDGE const* coedge) { return blend_edge_convexity(coedge->edge()) == concave_edge_class; }
