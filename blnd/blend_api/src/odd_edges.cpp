@@ -134,6 +134,39 @@ bool reaches_its_like(EDGE* edge) {
   });
 }
 
+// At each corner, the odd edge comes before the others. Where there is none, all come at once; or else one may come
+// before the two others, which go round its end. None if they lead round in a circle.
+std::vector<ENTITY_LIST> in_stages(ENTITY_LIST const& blended, std::vector<rounded_corner> const& corners,
+                                   bool parts_patches) {
+  std::vector<int> stages(blended.count());
+  auto const stage_of = [&](EDGE* edge) -> int& { return stages[blended.lookup(edge)]; };
+  int count = 1;
+  for (bool settled = false; !settled;) {
+    settled = true;
+    for (rounded_corner const& corner : corners) {
+      EDGE* const odd = corner.odd_edge();
+      EDGE* const first =
+          odd || !parts_patches || !corner.has_patch() ? odd : *std::ranges::min_element(corner.edges, {}, stage_of);
+      int stage = odd ? stage_of(odd) + 1 : 0;
+      for (EDGE* edge : corner.edges) {
+        if (edge != first) stage = std::max(stage, stage_of(edge));
+      }
+      for (EDGE* edge : corner.edges) {
+        if (edge == first || stage_of(edge) == stage) continue;
+        stage_of(edge) = stage;
+        settled = false;
+      }
+      count = std::max(count, stage + 1);
+    }
+    if (count > blended.count()) return {};
+  }
+  std::vector<ENTITY_LIST> groups(count);
+  for (ENTITY* entity : blended) {
+    if (EDGE* const edge = entity_cast<EDGE>(entity)) groups[stage_of(edge)].add(edge);
+  }
+  return groups;
+}
+
 }  // namespace
 
 std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
@@ -190,31 +223,11 @@ std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
   for (rounded_corner const& corner : corners) {
     if (std::ranges::any_of(corner.edges, reaches_its_like)) return {};
   }
-  std::vector<int> stages(blended.count());
-  auto const stage_of = [&](EDGE* edge) -> int& { return stages[blended.lookup(edge)]; };
-  int count = 1;
-  for (bool settled = false; !settled;) {
-    settled = true;
-    for (rounded_corner const& corner : corners) {
-      EDGE* const odd = corner.odd_edge();
-      int stage = odd ? stage_of(odd) + 1 : 0;
-      for (EDGE* edge : corner.edges) {
-        if (edge != odd) stage = std::max(stage, stage_of(edge));
-      }
-      for (EDGE* edge : corner.edges) {
-        if (edge == odd || stage_of(edge) == stage) continue;
-        stage_of(edge) = stage;
-        settled = false;
-      }
-      count = std::max(count, stage + 1);
-    }
-    if (count > blended.count()) return {};  // They lead round in a circle.
+  for (bool const parts_patches : {false, true}) {
+    std::vector<ENTITY_LIST> groups = in_stages(blended, corners, parts_patches);
+    if (!groups.empty()) return groups;
   }
-  std::vector<ENTITY_LIST> groups(count);
-  for (ENTITY* entity : blended) {
-    if (EDGE* const edge = entity_cast<EDGE>(entity)) groups[stage_of(edge)].add(edge);
-  }
-  return groups;
+  return {};
 }
 
 }  // namespace qel

@@ -19,7 +19,7 @@ namespace qel {
 // or have no room for that.
 std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended);
 
-// The same where each corner is looked at by itself, and corners of one convexity keep their patches.
+// The same where each corner is looked at by itself, and corners of one convexity keep their patches if they can.
 std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended);
 
 }  // namespace qel
