@@ -318,7 +318,16 @@ bool lies_off_blend(FACE const* part, cap_open_faces const& open_faces) {
   };
   auto const is_smooth = [](COEDGE const* side) { return (cap_edge_convexity(side->edge()) & cvty_tangent) != 0; };
   std::vector<COEDGE*> const boundary = coedges_of(part);
-  return std::ranges::none_of(boundary, borders_blend) && std::ranges::count_if(boundary, is_smooth) < 2;
+  if (std::ranges::any_of(boundary, borders_blend)) return false;
+  auto const smooth_sides = std::ranges::count_if(boundary, is_smooth);
+  if (smooth_sides != 1) return smooth_sides == 0;
+  // It goes on into a part that gets to the blend, while a third one may cut it off short of that.
+  ENTITY_LIST other_parts;
+  for (COEDGE const* side : boundary) {
+    FACE* const beyond = side->partner() ? side->partner()->face() : nullptr;
+    if (beyond && beyond != part) other_parts.add(beyond);
+  }
+  return other_parts.count() < 2;
 }
 
 COEDGE* find_this_step_coedge(external_cap_state* state) {
