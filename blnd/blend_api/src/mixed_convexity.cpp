@@ -756,22 +756,59 @@ ENTITY_LIST blends_up_to_ends_of_walls(ENTITY_LIST const& edges) {
   return have_common(found, beyond) ? ENTITY_LIST() : found;
 }
 
+// Whether the edge turns round the ball at least as tightly as that is round.
+bool turns_round_ball(EDGE const* edge, double radius) {
+  QELvector inwards;
+  for (COEDGE const* coedge : coedges_of(edge)) inwards += (is_convex(edge) ? -1.0 : 1.0) * coedge_start_norm(coedge);
+  QELvector const bend = edge_start_curv(edge);
+  return dot(bend, inwards) > 0.0 && bend.len() * radius > 1.0 - QELresfit;
+}
+
+// A ball that just fills the rounded corner at which its edge ends stands still there, and may find no end. Without the
+// corner's edge the round runs on over that by itself. False where none does so.
+bool leave_out_last_corners(ENTITY_LIST& edges) {
+  bool any = false;
+  for (EDGE* tail : ENTITY_LIST(edges).array<EDGE>()) {
+    auto const* const round = find<ATTRIB_CONST_ROUND>(tail);
+    auto const is_listed = [&](EDGE const* edge) { return edge != tail && edges.contains(edge); };
+    bool const is_last = std::ranges::count_if(vertices_of(tail), [&](VERTEX const* vertex) {
+                           return std::ranges::any_of(edges_around(vertex), is_listed);
+                         }) == 1;
+    if (!round || !is_last || !turns_round_ball(tail, round->radius())) continue;
+    lose_attribs<ATTRIB_BLEND>(tail);
+    edges.remove(tail);
+    any = true;
+  }
+  return any;
+}
+
 void make_the_rest(ENTITY* body, ENTITY_LIST edges, int& stage) {
   find_named_attribute_from_edges(body, to_be_made, edges);
   mark_blend_vertices(edges, edges);
   if (edges.empty()) return;
-  auto const fix = [&] {
-    convexities_keep_their_order() ? fix_with_parts(edges, stage, entity_cast<BODY>(body)) : fix_blends(edges, stage);
+  auto const fix_all_of = [&](ENTITY_LIST& rest) {
+    convexities_keep_their_order() ? fix_with_parts(rest, stage, entity_cast<BODY>(body)) : fix_blends(rest, stage);
   };
+  auto const fix = [&] { fix_all_of(edges); };
   // Where a fillet has come first, the edge of a round that ends at it runs on round the end of that.
   if (other_convexity_first::any() && blends_may_stop_before_other_faces() && may_end_square(edges)) {
     if (record_run(fix).result.ok()) return;
     end_square(edges);
   }
-  if (!blends_may_stop_before_other_faces() || marked_edges(body, carried_over).empty()) return fix();
+  if (!blends_may_stop_before_other_faces()) return fix();
   run_record const made = record_run(fix);
   if (made.result.ok()) return;
-  if (!end_before_earlier_blends(body, edges) || !record_run(fix).result.ok()) check_outcome(made.result);
+  auto const can_be_made = [&](auto change) {
+    ENTITY_LIST rest = edges;
+    auto const fix_changed = [&] {
+      if (!change(rest)) check_outcome(made.result);
+      fix_all_of(rest);
+    };
+    return record_run(fix_changed).result.ok();
+  };
+  if (can_be_made([&](ENTITY_LIST& rest) { return end_before_earlier_blends(body, rest); })) return;
+  if (can_be_made(leave_out_last_corners)) return;
+  check_outcome(made.result);
 }
 
 // Whether the ball of a fillet has no room on one of its faces, as that goes over into another fillet.
