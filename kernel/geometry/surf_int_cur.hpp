@@ -71,6 +71,7 @@ class surf_int_cur : public int_cur {
  private:
   QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int side) const override;
   QELposition relax_onto(double t, std::span<QELvector> derivatives, int side, QELpar_pos (&feet)[side_count]) const;
+  bool folds_at(double t) const;
   QELposition relax_past_end(double t, std::span<QELvector> derivatives, int side,
                              QELpar_pos (&feet)[side_count]) const;
   void extend_end(double target, int direction);

@@ -21,6 +21,7 @@
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/tight_round_caps.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
+#include "blnd/blend_util_geom/filled_round_passes.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
@@ -85,11 +86,11 @@ unsigned choices_in_force() {
 // All that a fix goes by, but for the body and those choices.
 std::size_t request_of(ENTITY_LIST const& ents, bool pre_process) {
   text_of_values text;
-  for (bool const choice :
-       {pre_process, retry_allowance::single_try::any(), far_corner_rests::forbidden(), far_edge_chains::forbidden(),
-        ridge_caps::forbidden(), far_edge_follow_ons::forbidden(), tight_round_caps::forbidden(),
-        open_end_follow_ons::forbidden(), open_end_caps::forbidden(), spines_from_afar::forbidden(),
-        tight_turn_stops::forbidden(), used_up_stops_kept::any(), cap_region::confinement::any()}) {
+  for (bool const choice : {pre_process, retry_allowance::single_try::any(), far_corner_rests::forbidden(),
+                            far_edge_chains::forbidden(), ridge_caps::forbidden(), far_edge_follow_ons::forbidden(),
+                            tight_round_caps::forbidden(), filled_round_passes::forbidden(),
+                            open_end_follow_ons::forbidden(), open_end_caps::forbidden(), spines_from_afar::forbidden(),
+                            tight_turn_stops::forbidden(), used_up_stops_kept::any(), cap_region::confinement::any()}) {
     text.add(choice);
   }
   for (double const tolerance : {QELresabs, QELresfit, QELresnor, QELresmch}) text.add(tolerance);

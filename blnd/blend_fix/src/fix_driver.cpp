@@ -29,6 +29,7 @@
 #include "blnd/blend_stage4/stage_four.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/filled_round_passes.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -214,6 +215,7 @@ class one_fix {
     far_corner_rests::any_made();
     ridge_caps::any_made();
     tight_round_caps::any_made();
+    filled_round_passes::any_made();
     spines_from_afar::any_made();
     tight_turn_stops::any_made();
     open_end_caps::any_made();
@@ -225,6 +227,7 @@ class one_fix {
     rests_across_from_far_corner_ = far_corner_rests::any_made();
     stops_at_ridge_ = ridge_caps::any_made();
     stops_at_tight_round_ = tight_round_caps::any_made();
+    passes_filled_round_ = filled_round_passes::any_made();
     has_spine_from_afar_ = spines_from_afar::any_made();
     stops_at_tight_turn_ = tight_turn_stops::any_made();
     has_caps_at_open_ends_ = open_end_caps::any_made();
@@ -294,6 +297,12 @@ class one_fix {
   bool stops_at_tight_round() const { return stops_at_tight_round_; }
   run_record run_on_to_tight_rounds() {
     tight_round_caps const none;
+    return run_stages_with(pre_process_);
+  }
+
+  bool passes_filled_round() const { return passes_filled_round_; }
+  run_record run_up_to_filled_rounds() {
+    filled_round_passes const none;
     return run_stages_with(pre_process_);
   }
 
@@ -461,6 +470,7 @@ class one_fix {
   bool rests_across_from_far_corner_ = false;
   bool stops_at_ridge_ = false;
   bool stops_at_tight_round_ = false;
+  bool passes_filled_round_ = false;
   bool has_spine_from_afar_ = false;
   bool stops_at_tight_turn_ = false;
   bool has_caps_at_open_ends_ = false;
@@ -477,6 +487,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"resting as in the middle", &one_fix::rests_across_from_far_corner, &one_fix::run_resting_as_in_the_middle},
     {"along ridges before older rounds", &one_fix::stops_at_ridge, &one_fix::run_along_ridges},
     {"on to tight rounds", &one_fix::stops_at_tight_round, &one_fix::run_on_to_tight_rounds},
+    {"up to rounds that are filled", &one_fix::passes_filled_round, &one_fix::run_up_to_filled_rounds},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},

@@ -3,9 +3,11 @@
 #include <cmath>
 
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/filled_round_passes.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -61,6 +63,10 @@ double highest_param(QELinterval const& range, Height const& height) {
 std::optional<filled_round> round_filled_at(EDGE const* blended, VERTEX const* end, double ball, bool convex) {
   COEDGE* const border = blends_end_where_they_fill_a_round() ? border_across(blended, end) : nullptr;
   if (!border || !is_as_tight(border->face(), ball, convex)) return std::nullopt;
+  if (SUR_is_spline(border->face()->geometry()->equation()) && !filled_round_passes::forbidden()) {
+    filled_round_passes::note_one();
+    return std::nullopt;
+  }
   std::unique_ptr<curve> spine;
   blend_surface_radius(border->face()->geometry()->equation(), spine);
   if (!spine) return std::nullopt;

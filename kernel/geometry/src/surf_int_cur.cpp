@@ -548,6 +548,8 @@ struct last_place {
   QELpar_pos feet[2]{};
 };
 evaluation_memory<last_place, 64> last_places;
+// Whether a curve's end is at a fold.
+evaluation_memory<bool, 64> folded_ends;
 
 }  // namespace
 
@@ -572,6 +574,20 @@ QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivati
   return known->point;
 }
 
+// Whether an offset surface all but folds there, beyond which a point has no sure foot.
+bool surf_int_cur::folds_at(double t) const {
+  constexpr double near_fold = 1e-3;
+  if (offset(0) == 0.0 && offset(1) == 0.0) return false;
+  QELvector velocity[1];
+  QELposition const near = held_approximation()->evaluate(t, velocity);
+  QELpar_pos guesses[side_count];
+  for (int const side : {0, 1}) {
+    if (given_pcur(side)) guesses[side] = given_pcur(side)->position(t);
+  }
+  surface_pair const pair = pair_of(*this);
+  return least_stretch(pair, pair.relax(near, normalise(velocity[0]), guesses, detail::curvatures)) < near_fold;
+}
+
 // Past the end of what they rest on the surfaces may not meet, and each vain search there takes as long as hundreds of
 // others. The curve then goes on straight from the last place where they do.
 QELposition surf_int_cur::relax_past_end(double t, std::span<QELvector> derivatives, int side,
@@ -584,7 +600,10 @@ QELposition surf_int_cur::relax_past_end(double t, std::span<QELvector> derivati
     here.point = relax_onto(where, std::span(&here.velocity, 1), 0, here.feet);
     return here;
   };
-  last_place const* const known = last_places.find(key);
+  last_place const* known = last_places.find(key);
+  bool const* folds = known ? nullptr : folded_ends.find(key);
+  if (!known && !folds) folds = &folded_ends.add(key, folds_at(end));
+  if (!known && *folds) known = &last_places.add(key, place_at(end));
   last_place last = known ? *known : last_place{.t = end};
   if (!known || std::fabs(t - end) <= std::fabs(last.t - end)) {
     surface_pair::search const all_together;
