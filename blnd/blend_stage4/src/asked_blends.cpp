@@ -537,16 +537,9 @@ void asked_blends::note_carried(ENTITY_LIST const& edges) {
 
 std::vector<asked_blend> asked_blends::all_asked() const {
   std::vector<asked_blend> all;
-  auto const add = [&](asked_blend const& asked) {
-    // A part of a request asks for some of its blends again, and none of them is another one.
-    auto const is_same = [&](asked_blend const& other) {
-      return other.path == asked.path && other.edge_range == asked.edge_range && other.body == asked.body;
-    };
-    if (std::ranges::none_of(all, is_same)) all.push_back(asked);
-  };
   for (asked_blends const* request = this; request; request = request->outer_) {
-    std::ranges::for_each(request->blends_, add);
-    std::ranges::for_each(request->others_, add);
+    all.insert(all.end(), request->blends_.begin(), request->blends_.end());
+    all.insert(all.end(), request->others_.begin(), request->others_.end());
   }
   return all;
 }

@@ -411,8 +411,10 @@ bool passes_a_corner(std::vector<asked_blend> const& request, asked_blend const&
   // The bottom of a keyway leads back to the other end of the arc.
   if (from_start == walls_lead_in_to(edge->end())) return false;
   VERTEX const* const beyond = from_start ? edge->end() : edge->start();
+  // A part of a request asks for some of its blends again, and none of them is another one.
   auto const takes = [&](asked_blend const& other) {
-    return &other != &asked && may_reach(other, beyond->position(), 1.0);
+    bool const is_same = other.path == asked.path && other.edge_range == asked.edge_range;
+    return !is_same && may_reach(other, beyond->position(), 1.0);
   };
   return !is_deepest_at(edge, beyond) && std::ranges::none_of(request, takes);
 }
