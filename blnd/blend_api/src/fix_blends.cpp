@@ -105,6 +105,12 @@ void fix_lone_vertices(ENTITY_LIST const& blended) {
   if (!vertices.empty()) fix_blends(vertices, stage);
 }
 
+// Of the extended interface; null for any other blend.
+ATTRIB_VAR_BLEND* find_extended_chamfer(ENTITY const* entity) {
+  auto* const blend = find<ATTRIB_VAR_BLEND>(entity);
+  return blend && blend->is_VOR_VAR_CHAMFER() ? blend : nullptr;
+}
+
 // What a step makes of constant chamfers and rounds that are a tenth as wide, as the length of all edges of the body.
 // It is undone. None where it fails.
 std::optional<double> edges_with_narrow_blends(ENTITY_LIST const& blended, api_step fix) {
@@ -118,6 +124,14 @@ std::optional<double> edges_with_narrow_blends(ENTITY_LIST const& blended, api_s
       if (auto* const chamfer = find<ATTRIB_CONST_CHAMFER>(entity)) {
         chamfer->set_left_range(share * chamfer->left_range());
         chamfer->set_right_range(share * chamfer->right_range());
+      }
+      if (ATTRIB_VAR_BLEND* const chamfer = find_extended_chamfer(entity)) {
+        std::unique_ptr<var_radius> const left = chamfer->make_radius_object(blend_left),
+                                          right = chamfer->make_radius_object(blend_right);
+        for (var_radius* const law : {left.get(), right.get()}) {
+          if (law) law->transform(scale_transf(share));
+        }
+        chamfer->set_radius(left.get(), right.get());
       }
     }
     fix();
@@ -1311,11 +1325,18 @@ class marked_blends {
     });
   }
 
+  // Extended chamfers take long, and come to a tip only where they have found no cap.
   bool come_to_tips() const {
     return may_reshape_ && chamfers_pass_the_tip_of_their_land() && come_to_tips_of_lands(entities_) &&
-           is_solid_body(body_);
+           (tried.told.caps_missed || std::ranges::none_of(entities_, find_extended_chamfer)) && is_solid_body(body_);
   }
-  run_record run_past_tips() { return run_by(blend_past_tips_of_lands); }
+  run_record run_past_tips() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = run_by(blend_past_tips_of_lands);
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
+  }
 
   bool have_inner_mitres() const {
     return may_reshape_ && mitres_may_run_over_several_faces() && meet_at_inner_corners(entities_) &&
@@ -1432,7 +1453,9 @@ class marked_blends {
   // Whether these are chamfers and constant rounds, and none a tenth as wide can be made either.
   bool narrow_blends_fail() const {
     for (ENTITY const* entity : entities_) {
-      if (is_EDGE(entity) && !find<ATTRIB_CONST_CHAMFER>(entity) && !find<ATTRIB_CONST_ROUND>(entity)) return false;
+      if (is_EDGE(entity) && !find<ATTRIB_CONST_CHAMFER>(entity) && !find<ATTRIB_CONST_ROUND>(entity) &&
+          !find_extended_chamfer(entity))
+        return false;
     }
     return !edges_with_narrow_blends(entities_, [&] { fix_marked(body_, entities_); });
   }

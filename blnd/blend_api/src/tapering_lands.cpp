@@ -4,7 +4,8 @@
 #include <vector>
 
 #include "blnd/blend_api/src/walled_ends.hpp"
-#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -18,6 +19,8 @@
 namespace qel {
 
 namespace {
+
+bool is_chamfered(ENTITY const* edge) { return get_blend_type(find<ATTRIB_BLEND>(edge)) == bl_type_chamfer; }
 
 struct tip_of_land {
   FACE const *land, *wall;
@@ -87,9 +90,12 @@ void add_tips_at(EDGE* edge, VERTEX const* vertex, std::vector<tip_of_land>& tip
 
 std::vector<tip_of_land> tips_beside(ENTITY_LIST const& blended) {
   std::vector<tip_of_land> tips;
+  ENTITY_LIST edges;
   for (ENTITY* entity : blended) {
+    if (is_VERTEX(entity)) continue;
     EDGE* const edge = entity_cast<EDGE>(entity);
-    if (!edge || !find<ATTRIB_CONST_CHAMFER>(edge)) return {};
+    if (!edge || !is_chamfered(edge)) return {};
+    edges.add(edge);
     for (VERTEX const* vertex : vertices_of(edge)) {
       auto const is_blended = [&](EDGE* each) { return blended.contains(each); };
       if (std::ranges::count_if(edges_around(vertex), is_blended) == 1) add_tips_at(edge, vertex, tips);
@@ -110,14 +116,14 @@ std::vector<tip_of_land> tips_beside(ENTITY_LIST const& blended) {
              });
     });
   };
-  bool const suit = std::ranges::all_of(blended, borders_a_land) && std::ranges::all_of(blended, keeps_before_walls);
+  bool const suit = std::ranges::any_of(edges, borders_a_land) && std::ranges::all_of(edges, keeps_before_walls);
   return suit ? tips : std::vector<tip_of_land>();
 }
 
 double length_of_marked_edges(BODY const* body) {
   double length = 0.0;
   for (EDGE const* edge : edges_of(body)) {
-    if (find<ATTRIB_CONST_CHAMFER>(edge)) length += edge->length();
+    if (is_chamfered(edge)) length += edge->length();
   }
   return length;
 }

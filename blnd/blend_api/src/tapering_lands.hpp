@@ -10,7 +10,7 @@
 
 namespace qel {
 
-// Whether these are all chamfers of one convexity on such lands, and lie on this side of the walls.
+// Whether these are all chamfers of one convexity, some of them on such lands, and lie on this side of the walls.
 bool come_to_tips_of_lands(ENTITY_LIST const& blended);
 // Raises if there is no such land.
 void blend_past_tips_of_lands(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
