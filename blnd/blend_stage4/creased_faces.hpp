@@ -6,8 +6,8 @@ namespace qel {
 
 class ENTITY_LIST;
 
-// Splits such faces across the bend, so that the two halves meet in the crease and leave out the fold, and adds the new
-// ones. Where the ball does not turn alike on both sides, the face stays as it is.
+// Splits such faces across their bends, so that the pieces meet in the creases and leave out the folds, and adds the
+// new ones. Where the ball does not turn alike on both sides of a bend, the face stays as it is.
 void split_at_creases(ENTITY_LIST& blend_faces);
 
 }  // namespace qel

@@ -35,47 +35,83 @@ struct bend {
   double from, middle, to;
 };
 
-// The slowest section.
-double most_folded(rb_blend_spl_sur const& blend, QELinterval const& extent) {
-  constexpr int samples = 64;
-  auto const at = [&](int i) { return extent.interpolate(static_cast<double>(i) / samples); };
-  int slowest = 1;
-  for (int i = 2; i < samples; ++i) {
-    if (blend.slowest_pace_at(at(i)) < blend.slowest_pace_at(at(slowest))) slowest = i;
-  }
-  double low = at(slowest - 1), high = at(slowest + 1);
-  for (int i = 0; i < halvings; ++i) {
-    double const early = interpolate(1.0 / 3.0, low, high), late = interpolate(2.0 / 3.0, low, high);
-    if (blend.slowest_pace_at(early) < blend.slowest_pace_at(late)) {
-      high = late;
-    } else {
-      low = early;
-    }
-  }
-  return 0.5 * (low + high);
+bool is_ring(rb_blend_spl_sur const& blend, QELinterval const& extent) {
+  return blend.v_closure() == PERIODIC && extent.length() > blend.period(v_direction) - QELresfit;
 }
 
-// None unless the ball comes out of the bend as it has gone in.
-std::optional<bend> find_bend(rb_blend_spl_sur const& blend, QELinterval const& extent) {
-  constexpr double least_fold = 1e-6, askew = 1e-6;
-  double const inner = most_folded(blend, extent);
-  if (blend.slowest_pace_at(inner) > -least_fold) return std::nullopt;
-  double ends[] = {extent.start_pt(), extent.end_pt()};
-  for (double& sound : ends) {
-    if (blend.slowest_pace_at(sound) <= 0.0) return std::nullopt;
-    double folded = inner;
+// Finds them one after the other. A ring is gone round from where its ball turns least.
+class bend_finder {
+ public:
+  bend_finder(rb_blend_spl_sur const& blend, QELinterval const& extent) : blend_(blend), range_(extent) {
+    if (!is_ring(blend, extent)) return;
+    int fastest = 0;
+    for (int i = 1; i < samples; ++i) {
+      if (pace_at(i) > pace_at(fastest)) fastest = i;
+    }
+    range_ += at(fastest) - extent.start_pt();
+  }
+
+  QELinterval const& range() const { return range_; }
+
+  // Only those out of which the ball comes as it has gone in.
+  std::vector<bend> find() const {
+    std::vector<bend> found;
+    for (int i = 1; i < samples; ++i) {
+      if (pace_at(i) > std::min(pace_at(i - 1), pace_at(i + 1))) continue;
+      std::optional<bend> const next = bend_round(most_folded(at(i - 1), at(i + 1)));
+      if (next && (found.empty() || next->from > found.back().to)) found.push_back(*next);
+    }
+    return found;
+  }
+
+ private:
+  static constexpr int samples = 64;
+
+  double at(int i) const { return range_.interpolate(static_cast<double>(i) / samples); }
+  double pace_at(int i) const { return blend_.slowest_pace_at(at(i)); }
+
+  double most_folded(double low, double high) const {
+    for (int i = 0; i < halvings; ++i) {
+      double const early = interpolate(1.0 / 3.0, low, high), late = interpolate(2.0 / 3.0, low, high);
+      if (blend_.slowest_pace_at(early) < blend_.slowest_pace_at(late)) {
+        high = late;
+      } else {
+        low = early;
+      }
+    }
+    return 0.5 * (low + high);
+  }
+
+  std::optional<bend> bend_round(double inner) const {
+    constexpr double least_fold = 1e-6, askew = 1e-6;
+    if (blend_.slowest_pace_at(inner) > -least_fold) return std::nullopt;
+    std::optional<double> const from = end_of_fold(inner, -1.0), to = end_of_fold(inner, 1.0);
+    if (!from || !to) return std::nullopt;
+    auto const centre = [&](double v) { return blend_.eval_section(v).centre(); };
+    QELposition const first = centre(*from), last = centre(*to);
+    auto const ahead = [&](double v) { return dot(centre(v) - interpolate(0.5, first, last), last - first); };
+    double const middle = bracketed_root(ahead, *from, ahead(*from), *to, ahead(*to), 0.0);
+    if (cross(blend_.eval_section(middle, 1).normal, normalise(last - first)).len() > askew) return std::nullopt;
+    return bend{*from, middle, *to};
+  }
+
+  std::optional<double> end_of_fold(double folded, double sense) const {
+    double const step = sense * range_.length() / samples;
+    double sound = folded + step;
+    for (; blend_.slowest_pace_at(sound) <= 0.0; sound += step) {
+      if (!(range_ >> sound)) return std::nullopt;
+    }
+    if (!(range_ >> sound)) return std::nullopt;
     for (int i = 0; i < halvings; ++i) {
       double const middle = 0.5 * (sound + folded);
-      (blend.slowest_pace_at(middle) > 0.0 ? sound : folded) = middle;
+      (blend_.slowest_pace_at(middle) > 0.0 ? sound : folded) = middle;
     }
+    return sound;
   }
-  auto const centre = [&](double v) { return blend.eval_section(v).centre(); };
-  QELposition const first = centre(ends[0]), last = centre(ends[1]);
-  auto const ahead = [&](double v) { return dot(centre(v) - interpolate(0.5, first, last), last - first); };
-  double const middle = bracketed_root(ahead, ends[0], ahead(ends[0]), ends[1], ahead(ends[1]), 0.0);
-  if (cross(blend.eval_section(middle, 1).normal, normalise(last - first)).len() > askew) return std::nullopt;
-  return bend{ends[0], middle, ends[1]};
-}
+
+  rb_blend_spl_sur const& blend_;
+  QELinterval range_;
+};
 
 class crease {
  public:
@@ -160,9 +196,10 @@ class crease {
       if (i == most_steps) return std::nullopt;
       near = 0.5 * (at_.middle + near);
     }
-    for (int i = 0; gap(far) < 0.0; ++i) {
-      far += step_share * (fold - at_.middle);
-      if (i == most_steps || !(extent_ >> far)) return std::nullopt;
+    while (gap(far) < 0.0) {
+      double const farther = extent_.clamp(far + step_share * (fold - at_.middle));
+      if (farther == far) return std::nullopt;
+      far = farther;
     }
     return bracketed_root(gap, near, gap(near), far, gap(far), QELresmch);
   }
@@ -198,18 +235,44 @@ EDGE* part_along(EDGE* edge, curve const& shape) {
   return sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(in_order ? a : b)));
 }
 
-void lay_along(EDGE* edge, intcurve const& shape, crease const& line, FACE const* after) {
-  bool const backwards = !same_point(edge->start_pos(), start_of(shape));
-  edge->set_geometry(make_curve(shape));
-  edge->set_sense(backwards ? REVERSED : FORWARD);
-  edge->set_param_range(backwards ? -shape.param_range() : shape.param_range());
-  edge->set_convexity(edge_cvty_unknown);
-  for (COEDGE* coedge : coedges_of(edge)) {
-    FACE const* const face = coedge->face();
-    pcurve image(line.image(face == after), QELresfit, face->geometry()->equation());
+// The pieces of a ring may be on different turns.
+pcurve image_in(FACE const* piece, crease const& line, double middle, double period) {
+  QELpar_box extent;
+  sg_get_face_par_box(piece, extent);
+  QELinterval const own = extent.v_range();
+  double const inner = reduce_to_range({middle - 0.5 * period, middle + 0.5 * period}, period, own.mid_pt());
+  bool const after = inner > middle;
+  pcurve image(line.image(after), QELresfit, piece->geometry()->equation());
+  if (period > 0.0) image.shift({0.0, own.mid_pt() - inner});
+  return image;
+}
+
+void lay_along(EDGE* edge, crease const& line, double middle, double period) {
+  intcurve const shape = line.shape();
+  EDGE* const part = part_along(edge, shape);
+  std::vector<std::pair<COEDGE*, pcurve>> images;
+  for (COEDGE* coedge : coedges_of(part)) images.emplace_back(coedge, image_in(coedge->face(), line, middle, period));
+  bool const backwards = !same_point(part->start_pos(), start_of(shape));
+  part->set_geometry(make_curve(shape));
+  part->set_sense(backwards ? REVERSED : FORWARD);
+  part->set_param_range(backwards ? -shape.param_range() : shape.param_range());
+  part->set_convexity(edge_cvty_unknown);
+  for (auto& [coedge, image] : images) {
     if (backwards != (coedge->sense() == REVERSED)) image.negate();
     coedge->set_geometry(new PCURVE(image));
   }
+}
+
+// Between two pieces, or null.
+EDGE* edge_through(QELposition const& point, std::vector<FACE*> const& pieces) {
+  for (FACE const* piece : pieces) {
+    for (EDGE* edge : edges_of(piece)) {
+      bool const is_cut = std::ranges::all_of(
+          coedges_of(edge), [&](COEDGE const* coedge) { return std::ranges::count(pieces, coedge->face()) > 0; });
+      if (is_cut && closest_point_on_edge(edge, point).distance < QELresabs) return edge;
+    }
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -220,25 +283,32 @@ void split_at_creases(ENTITY_LIST& blend_faces) {
     auto const* const blend = spl_sur_of<rb_blend_spl_sur>(*whole);
     QELpar_box extent;
     if (!blend || !sg_get_face_par_box(face, extent)) continue;
-    std::optional<bend> const found = find_bend(*blend, extent.v_range());
-    if (!found) continue;
-    crease line(*blend, *found, extent.v_range());
-    if (!line.trace()) continue;
+    bend_finder const finder(*blend, extent.v_range());
+    std::vector<bend> const bends = finder.find();
+    std::vector<crease> lines;
+    for (bend const& each : bends) lines.emplace_back(*blend, each, finder.range());
+    if (lines.empty() || !std::ranges::all_of(lines, &crease::trace)) continue;
 
-    std::vector<FACE*> const halves = sg_split_face_at_param(face, /*split_u=*/false, found->middle);
-    if (halves.size() != 2) continue;
-    EDGE* between = nullptr;
-    for (EDGE* edge : edges_of(halves[0])) {
-      if (edge->coedge(halves[1])) between = edge;
+    std::vector<double> cuts;
+    for (bend const& each : bends) cuts.push_back(each.middle);
+    double const period = blend->period(v_direction);
+    // A ring takes two cuts to fall in two.
+    if (cuts.size() == 1 && is_ring(*blend, extent.v_range())) cuts.push_back(cuts.front() + 0.5 * period);
+    std::vector<FACE*> pieces{face};
+    for (double const v : cuts) {
+      for (FACE* const piece : std::vector(pieces)) {
+        std::vector<FACE*> const parts = sg_split_face_at_param(piece, /*split_u=*/false, v);
+        pieces.insert(pieces.end(), parts.begin() + 1, parts.end());
+      }
     }
-    sg_get_face_par_box(halves[0], extent);
-    FACE const* const after = halves[extent.v_range().mid_pt() < found->middle ? 1 : 0];
-    for (FACE* half : halves) {
-      trim_face(half);
-      blend_faces.add(half);
+    for (FACE* piece : pieces) {
+      trim_face(piece);
+      blend_faces.add(piece);
     }
-    intcurve const shape = line.shape();
-    lay_along(part_along(between, shape), shape, line, after);
+    for (std::size_t i = 0; i < bends.size(); ++i) {
+      EDGE* const edge = edge_through(whole->eval_position({0.5, bends[i].middle}), pieces);
+      if (edge) lay_along(edge, lines[i], bends[i].middle, period);
+    }
   }
 }
 
