@@ -229,6 +229,17 @@ bool has_run_on_to(asked_blend const& asked, QELposition const& point) {
          });
 }
 
+// Whether the point is straight in front of a new face. The blend has taken away what was there.
+bool lies_before_new_face(asked_blend const& asked, QELposition const& point) {
+  double const reach = width_at(asked, asked.edge_range.mid_pt());
+  return std::isfinite(reach) &&
+         std::ranges::any_of(faces_near(asked.body, {point, point}, reach), [&](FACE const* face) {
+           if (!is_new(face) || !is_new(face->geometry())) return false;
+           QELposition const foot = face->geometry()->equation().find_foot(point, NULL_REF, {.params = false}).point;
+           return distance(foot, point) < reach && distance(find_cls_ptto_face(foot, face), foot) < QELresfit;
+         });
+}
+
 // Whether the blend has come there, seen along a straight edge from beyond its end.
 bool is_cut_at(asked_blend const& asked, QELposition const& point) {
   std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
@@ -297,7 +308,7 @@ bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDG
   if (is_left || std::ranges::any_of(lost, passes)) return false;
   if (offset.len() < QELresfit) return is_parallel;
   std::optional<bool> const was_there = was_on_face(asked, between, normalise(offset), lost);
-  return was_there ? !*was_there : is_parallel && !is_cut_at(asked, between);
+  return was_there ? !*was_there : is_parallel && !is_cut_at(asked, between) && !lies_before_new_face(asked, between);
 }
 
 // Whether the blend has passed the whole of an arc that bends away from it where its edge ends, as a bore does, and has
