@@ -93,9 +93,9 @@ class retry_allowance {
  private:
   // Retries hardly ever succeed after more than 40000 slices, nor after more than 10000 points, unless blends just use
   // up a wall.
-  static constexpr long most_points = 165000;
+  static constexpr long most_points = 300000;
   static constexpr long most_slices = 60000;
-  static constexpr long most_free_points = 3 * most_points, most_free_slices = 3 * most_slices;
+  static constexpr long most_free_points = 500000, most_free_slices = 180000;
   // Closed forms need neither, but where many edges are asked for, each way makes dozens of fixes.
   static constexpr long most_failed_fixes = 100;
   static inline cost inherited{}, spent_otherwise{};
