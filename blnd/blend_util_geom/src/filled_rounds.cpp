@@ -17,10 +17,12 @@ namespace qel {
 
 namespace {
 
+// A ball that is smaller by ever so little still finds a place to rest before that.
 bool is_as_tight(FACE const* face, double ball, bool convex) {
+  constexpr double the_same = 0.01;  // of the resolution
   if (!face || !face->geometry()) return false;
   double const radius = blend_surface_radius(face->geometry()->equation());
-  return std::fabs(((face->sense() == FORWARD) == convex ? radius : -radius) - ball) < QELresabs;
+  return std::fabs(((face->sense() == FORWARD) == convex ? radius : -radius) - ball) < the_same * QELresabs;
 }
 
 // The border of the face between the two edges that meet the blended one, if both are smooth.

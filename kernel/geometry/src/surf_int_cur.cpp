@@ -576,7 +576,7 @@ QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivati
 
 // Whether an offset surface all but folds there, beyond which a point has no sure foot.
 bool surf_int_cur::folds_at(double t) const {
-  constexpr double near_fold = 1e-3;
+  constexpr double near_fold = 1e-6;
   if (offset(0) == 0.0 && offset(1) == 0.0) return false;
   QELvector velocity[1];
   QELposition const near = held_approximation()->evaluate(t, velocity);
