@@ -95,7 +95,7 @@ class retry_allowance {
   // up a wall.
   static constexpr long most_points = 300000;
   static constexpr long most_slices = 60000;
-  static constexpr long most_free_points = 500000, most_free_slices = 180000;
+  static constexpr long most_free_points = 3 * most_points, most_free_slices = 3 * most_slices;
   // Closed forms need neither, but where many edges are asked for, each way makes dozens of fixes.
   static constexpr long most_failed_fixes = 100;
   static inline cost inherited{}, spent_otherwise{};
