@@ -972,6 +972,7 @@ class marked_blends {
       // A caller's sizes are those of the placed body.
       double const radius = find<ATTRIB_CONST_ROUND>(first)->radius() * get_owner_transf(first).scaling();
       for (ENTITY* entity : entities_) lose_attribs<ATTRIB_BLEND>(entity);
+      ENTITY_LIST const old_faces(faces_of(body_));
       ENTITY_LIST unlisted;
       for (EDGE* edge : edges_of(body_)) {
         if (!entities_.contains(edge)) unlisted.add(edge);
@@ -996,6 +997,9 @@ class marked_blends {
         mark_blend_vertices(left, left);
         fix_to_the_ends(body_, left, may_reshape_);
       }
+      // Balls that are too big may have taken away all that they were to round.
+      if (std::ranges::all_of(faces_of(body_), [&](FACE const* face) { return old_faces.contains(face); }))
+        bl_sys_error(BL_BLEND_TOO_BIG);
     });
     // The later ways are to get as far as without this one.
     if (!made.result.ok()) retry_allowance::give_back_since(before);
