@@ -2,6 +2,9 @@
 // rim of its plate: the face comes to the vertex twice, and the edges of either outline lie in between. Each outline
 // goes on by itself there, since version 17. As there is no land between them, convex blends cross.
 //
+// So do the two sides of a bore's wall, where the bore ends flush with the far side of another one: the wall comes down
+// to nothing in between.
+//
 // Feet count only where they are tangent to the rims on both sides of them, as that of a round boss that is as wide as
 // its bar.
 #pragma once

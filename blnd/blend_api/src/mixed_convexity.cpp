@@ -39,6 +39,7 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -160,11 +161,21 @@ bool lie_below_one_wall(EDGE const* foot, EDGE const* rim, VERTEX const* vertex)
   return wall && side && biparallel(*wall, *side);
 }
 
+// An outline that only touches the one to be blended there has its own turn.
+std::vector<EDGE*> edges_to_survey(VERTEX const* vertex) {
+  std::vector<EDGE*> const around = edges_around(vertex);
+  auto const is_asked = [](EDGE const* edge) { return has_mark(edge, to_be_made); };
+  auto const asked = std::ranges::find_if(around, is_asked);
+  if (asked == around.end()) return around;
+  std::vector<EDGE*> const outline = edges_of_touching_outline(vertex, *asked);
+  return std::ranges::count_if(outline, is_asked) == std::ranges::count_if(around, is_asked) ? outline : around;
+}
+
 // Rounds go first if the sharp edges that remain are of their convexity; chamfers if they are of the other, unless the
 // room on their edges decides. An edge that only goes on from the foot of something has no say in that.
 struct vertex_survey {
   explicit vertex_survey(VERTEX const* vertex) {
-    std::vector<EDGE*> const around = edges_around(vertex);
+    std::vector<EDGE*> const around = edges_to_survey(vertex);
     auto const goes_on_from_foot = [&](EDGE* edge) {
       return edges_that_go_on_from_a_foot_do_not_count() && is_convex(edge) &&
              std::ranges::any_of(around, [&](EDGE* other) {

@@ -24,6 +24,22 @@ bool leaves_a_cusp(COEDGE const* leaving) {
   return parallel(coedge_start_dir(leaving), -coedge_end_dir(leaving->previous()));
 }
 
+// The other edge of a curved wall that has no width left at the vertex, and is there again on the opposite side. The
+// faces above and below it go on into each other, so that nothing joins the blends of the two sides. Given the edges
+// all round.
+EDGE* other_edge_of_fading_wall(std::vector<COEDGE*> const& around) {
+  auto const is_ring = [](COEDGE const* each) { return each->start() == each->end(); };
+  if (around.size() != 4 || std::ranges::any_of(around, is_ring)) return nullptr;
+  for (int const wall : {0, 3}) {
+    COEDGE const *const above = around[(wall + 1) % 4], *const below = around[(wall + 3) % 4];
+    if (!is_PLANE(around[wall]->face()->geometry()) && leaves_a_cusp(around[wall]) &&
+        leaves_a_cusp(around[(wall + 2) % 4]) && !leaves_a_cusp(above) && !leaves_a_cusp(below) &&
+        parallel(coedge_start_norm(above), coedge_start_norm(below)))
+      return around[wall == 0 ? 1 : 3]->edge();
+  }
+  return nullptr;
+}
+
 bool are_in_one_plane(FACE const* face, FACE const* other, VERTEX const* vertex) {
   return is_PLANE(face->geometry()) && is_PLANE(other->geometry()) &&
          parallel(sg_get_face_normal(face, vertex->position()), sg_get_face_normal(other, vertex->position()));
@@ -48,6 +64,12 @@ std::vector<EDGE*> edges_of_touching_outline(VERTEX const* vertex, EDGE const* e
   std::vector<COEDGE*> const around = fan_round(edge, vertex, /*cross_gap=*/false).coedges;
   int const count = static_cast<int>(around.size());
   if (count < fewest_edges || !outlines_may_touch() || blended(vertex)) return {};
+
+  if (EDGE* const other = other_edge_of_fading_wall(around)) {
+    if (touching_feet_joined::any()) return {};
+    touching_feet_joined::note_parted();
+    return {around.front()->edge(), other};
+  }
 
   bool const are_feet_blended = std::ranges::any_of(around, is_blended_foot);
   if (are_feet_blended && touching_feet_joined::any()) return {};
