@@ -442,13 +442,34 @@ bool begins_as_before(asked_blend const& asked, EDGE const* edge) {
   return is_on_body(asked.body, near_beginning(asked, edge), QELresfit);
 }
 
+// Whether the other blend goes along the same straight line and is nearer to that place, as beyond a channel. Its face
+// may then be on one surface with that of this blend.
+bool is_nearer_in_line(asked_blend const& asked, asked_blend const& other, QELposition const& place) {
+  curve const &path = asked.path->equation(), &next = other.path->equation();
+  if (!is_straight(&path) || !is_straight(&next)) return false;
+  auto const is_in_line = [&](double t) {
+    QELposition const point = next.eval_position(t);
+    return same_point(path.eval_position(path.foot_param(point)), point, QELresfit);
+  };
+  auto const nearest_on = [&](asked_blend const& blend) {
+    curve const& line = blend.path->equation();
+    return line.eval_position(blend.edge_range.clamp(line.foot_param(place)));
+  };
+  return is_in_line(other.edge_range.start_pt()) && is_in_line(other.edge_range.end_pt()) &&
+         distance(nearest_on(other), place) < distance(nearest_on(asked), place);
+}
+
 // Whether only another blend has come to where the edge begins.
 bool is_for_another(std::vector<asked_blend> const& request, asked_blend const& asked, EDGE const* edge) {
   QELposition const place = near_beginning(asked, edge);
   auto const may_take = [&](asked_blend const& other) {
     return &other != &asked && may_reach(other, place, allowance);
   };
-  return std::ranges::any_of(request, may_take) && !is_cut_at(asked, place) && !has_run_on_to(asked, place);
+  auto const takes_in_line = [&](asked_blend const& other) {
+    return may_take(other) && is_nearer_in_line(asked, other, place);
+  };
+  return std::ranges::any_of(request, may_take) && !is_cut_at(asked, place) &&
+         (std::ranges::any_of(request, takes_in_line) || !has_run_on_to(asked, place));
 }
 
 // Whether the blend goes on into that of a round corner at that end beyond which the edge lies, and so runs on over
