@@ -28,11 +28,12 @@ ENTITY_LIST fading_edges_beyond(ATTRIB_CONST_ROUND const& round, blend_end end) 
   VERTEX* vertex = end == at_start ? edge->start() : edge->end();
   if (edge->start() == edge->end() || stop_angle_at(round, end) > 0.0 || find_vblend_attrib(vertex)) return {};
   bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
-  ENTITY_LIST beyond;
-  find_smooth_edge_seq_internal(edge, is_convex, end == at_end, beyond, /*single=*/false);
-  beyond.remove(edge);
-  for (EDGE const* next : beyond.array<EDGE>()) {
+  ENTITY_LIST sequence, beyond;
+  find_smooth_edge_seq_internal(edge, is_convex, end == at_end, sequence, /*single=*/false);
+  sequence.remove(edge);
+  for (EDGE* next : sequence.array<EDGE>()) {
     if (find_ffblend_attrib(next)) return {};
+    beyond.add(next);
     vertex = next->other_vertex(vertex);
     if (fades_out_at(next, vertex)) return beyond;
   }

@@ -1309,6 +1309,8 @@ class marked_blends {
   bool may_fade_out() const {
     return !squared_ends::in_force && blends_may_stop_before_other_faces() && run_on_until_they_fade_out(entities_);
   }
+  // A ball that rolls on past where the edge fades out might take away what lies beyond, such as an older fillet.
+  bool may_fade_out_before_features() const { return has_removed_features_ && may_fade_out(); }
   bool may_fade_out_together() const { return find_no_end_together() && may_fade_out(); }
   run_record run_until_they_fade_out() { return run_by(blend_until_they_fade_out); }
 
@@ -1553,6 +1555,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round tight corners of tangent walls", &marked_blends::outgrow_almost_tangent_walls,
      &marked_blends::run_on_tangent_walls},
     {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},
+    {"until they fade out, not past features", &marked_blends::may_fade_out_before_features,
+     &marked_blends::run_until_they_fade_out},
     {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
      at_any_cost},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
