@@ -966,8 +966,15 @@ class marked_blends {
   run_record run_in_groups(std::vector<ENTITY_LIST> (*order)(ENTITY_LIST const&)) {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record made = attempt([&] {
-      std::vector<std::vector<awaited_entity>> groups;
-      for (ENTITY_LIST const& group : order(entities_)) groups.emplace_back(group.begin(), group.end());
+      struct awaited_edge {
+        awaited_entity edge;
+        ENTITY_LIST faces;
+      };
+      std::vector<std::vector<awaited_edge>> groups;
+      for (ENTITY_LIST const& group : order(entities_)) {
+        groups.emplace_back();
+        for (ENTITY* edge : group) groups.back().push_back({awaited_entity(edge), ENTITY_LIST(faces_of(edge))});
+      }
       ENTITY const* const first = *std::ranges::find_if(entities_, is_EDGE);
       // A caller's sizes are those of the placed body.
       double const radius = find<ATTRIB_CONST_ROUND>(first)->radius() * get_owner_transf(first).scaling();
@@ -977,12 +984,25 @@ class marked_blends {
       for (EDGE* edge : edges_of(body_)) {
         if (!entities_.contains(edge)) unlisted.add(edge);
       }
+      // Where earlier rounds have used an edge up, their sharp ends on its faces have come in its place.
+      auto const add_ends_on = [&](ENTITY_LIST const& sides, ENTITY_LIST& left) {
+        for (EDGE* edge : edges_of(body_)) {
+          std::vector<FACE*> const faces = faces_of(edge);
+          auto const count_in = [&](ENTITY_LIST const& known) {
+            return std::ranges::count_if(faces, [&](FACE* face) { return known.contains(face); });
+          };
+          if (faces.size() == 2 && !unlisted.contains(edge) && !bl_edge_mid_smooth(edge) && count_in(sides) == 1 &&
+              count_in(old_faces) == 1)
+            left.add(edge);
+        }
+      };
       for (auto const& group : groups) {
         ENTITY_LIST left;
-        for (awaited_entity const& each : group) {
+        for (auto const& [edge, faces] : group) {
           // The rounds at both ends of another edge may meet. The chain goes on over them.
-          if (each.is_used_up() && &group != &groups.back()) bl_sys_error(BL_UNFIN_SHEET);
-          left.add(each.pieces());
+          if (edge.is_used_up() && &group != &groups.back()) bl_sys_error(BL_UNFIN_SHEET);
+          if (edge.is_used_up()) add_ends_on(faces, left);
+          left.add(edge.pieces());
         }
         if (group.empty()) continue;
         if (left.empty()) bl_sys_error(BL_UNFIN_SHEET);
