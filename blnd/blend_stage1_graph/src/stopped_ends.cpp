@@ -9,10 +9,12 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/touching_outlines.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -75,10 +77,11 @@ bool runs_out_at(VERTEX const* vertex, EDGE const* edge) {
   if (!own || !own->partner() || (is_PLANE(own->face()->geometry()) && is_PLANE(own->partner()->face()->geometry())))
     return false;
   QELunit_vector const normal = coedge_start_norm(own);
-  // A chamfer that has run out there has no sure normal, and turns over just beyond.
+  // A chamfer that has run out there has no sure normal, and turns over just beyond. A round has one.
   auto const is_level = [&](FACE const* face, QELunit_vector const& own_normal) {
     return parallel(own_normal, normal) ||
-           (is_SPLINE(face->geometry()) && biparallel(own_normal, normal, res_near_tangent.value()));
+           (is_SPLINE(face->geometry()) && blend_surface_radius(face->geometry()->equation()) == 0.0 &&
+            biparallel(own_normal, normal, res_near_tangent.value()));
   };
   auto const runs_out = [&](COEDGE const* each) {
     return each->partner() && is_level(each->face(), coedge_start_norm(each)) &&
