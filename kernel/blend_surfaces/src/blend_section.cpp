@@ -84,17 +84,17 @@ std::optional<QELpar_pos> known_near(QELpar_pos const& guess, QELpar_pos const& 
   return near;
 }
 
-// Whether the ball all but fills the surface at the end of its spring. Then every point round about seems to be the
-// foot, and the spring tells which it is.
+// Whether the ball all but fills the surface at the end of its spring, from within its bend. Then every point round
+// about seems to be the foot, and the spring tells which it is.
 bool ends_in_vague_foot(surface const& geometry, bs2_curve_def const* spring, double v, QELposition const& centre) {
   constexpr double near_end = 1e-4, least_stretch = 1e-4;
   if (!spring || spring->periodic() || !spring->range().contains(v, QELresnor)) return false;
   double const share = (v - spring->range().start_pt()) / spring->range().length();
   if (std::min(share, 1.0 - share) > near_end) return false;
   QELpar_pos const uv = spring->position(v);
-  double const radius = distance(centre, geometry.eval_position(uv));
+  double const height = dot(centre - geometry.eval_position(uv), geometry.eval_normal(uv));
   return std::ranges::any_of(geometry.eval_prin_curv(uv).curvature,
-                             [&](double bend) { return std::abs(1.0 - std::abs(bend) * radius) < least_stretch; });
+                             [&](double bend) { return std::abs(1.0 + bend * height) < least_stretch; });
 }
 
 // The apex is the foot of a whole region beyond it, so the contact stands still while the centre moves there.
