@@ -730,12 +730,15 @@ class marked_blends {
     return blends_apart_have_ways_of_their_own() && !are_all_in_touch(entities_) && !has_crossing_parts(entities_) &&
            std::ranges::all_of(entities_, ends_somewhere);
   }
+  // What cannot be made by itself, in any way, is not made with the others either.
   run_record run_by_themselves() {
-    return attempt([&] {
+    run_record made = attempt([&] {
       check_outcome(fix_apart(entities_, tried.allowance, [this](ENTITY_LIST const& part) {
                       fix_to_the_ends(body_, part, may_reshape_);
                     }).result);
     });
+    made.is_final = !made.result.ok();
+    return made;
   }
 
   bool have_bulging_patches() const {
@@ -960,7 +963,20 @@ class marked_blends {
   bool have_odd_edges() const { return may_need_no_patches() && !order_without_patches(entities_).empty(); }
   run_record run_odd_edges_first() { return run_in_groups(order_without_patches); }
 
-  bool have_odd_corners() const { return may_need_no_patches() && !order_corner_by_corner(entities_).empty(); }
+  // A patch between blends of one convexity is needed in any order.
+  bool lacks_patch_of_one_convexity() const {
+    blend_error_info const* const known = blend_error_of(tried.told.result);
+    VERTEX* const vertex = known ? entity_cast<VERTEX>(known->entity0()) : nullptr;
+    if (!vertex || vertex->is_lost()) return false;
+    ENTITY_LIST around;
+    for (EDGE* edge : edges_around(vertex)) {
+      if (entities_.contains(edge)) around.add(edge);
+    }
+    return around.iteration_count() > 2 && !edges_mix_blends(around);
+  }
+  bool have_odd_corners() const {
+    return may_need_no_patches() && !lacks_patch_of_one_convexity() && !order_corner_by_corner(entities_).empty();
+  }
   run_record run_corner_by_corner() { return run_in_groups(order_corner_by_corner); }
 
   run_record run_in_groups(std::vector<ENTITY_LIST> (*order)(ENTITY_LIST const&)) {
