@@ -1348,7 +1348,13 @@ class marked_blends {
   // A ball that rolls on past where the edge fades out might take away what lies beyond, such as an older fillet.
   bool may_fade_out_before_features() const { return has_removed_features_ && may_fade_out(); }
   bool may_fade_out_together() const { return find_no_end_together() && may_fade_out(); }
-  run_record run_until_they_fade_out() { return run_by(blend_until_they_fade_out); }
+  // Where it fails, the square ends below are to have their turn.
+  run_record run_until_they_fade_out() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = run_by(blend_until_they_fade_out);
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
+  }
 
   bool find_no_end_apart() const { return !find_no_end_together() && find_no_end(); }
   bool find_one_end_apart() const { return find_no_end_apart() && may_end_square_on_one_side(entities_); }
