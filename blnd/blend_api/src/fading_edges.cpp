@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -70,7 +71,22 @@ void blend_until_they_fade_out(BODY* body, ENTITY_LIST const& blended, fix_all c
     carried.add(edge);
   }
   asked_blends::note_carried(carried);
+  auto const marked_beside = [&] {
+    ENTITY_LIST others;
+    for (EDGE* edge : edges_of(body)) {
+      if (find_ffblend_attrib(edge) && !chain.contains(edge)) others.add(edge);
+    }
+    return others;
+  };
+  ENTITY_LIST const others = marked_beside();
   blend(body, chain);
+  // The rest of such an edge may be too short for anything to be made of it.
+  for (ENTITY const* left : marked_beside()) {
+    if (!others.contains(left)) bl_sys_error(BL_UNFIN_SHEET, left);
+  }
+  for (ENTITY const* edge : carried) {
+    if (!edge->is_lost() && find<ATTRIB_BLEND>(edge)) bl_sys_error(BL_UNFIN_SHEET, edge);
+  }
 }
 
 }  // namespace qel
