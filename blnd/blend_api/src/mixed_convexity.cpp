@@ -779,13 +779,15 @@ bool turns_round_ball(EDGE const* edge, double radius) {
 // corner's edge the round runs on over that by itself. False where none does so.
 bool leave_out_last_corners(ENTITY_LIST& edges) {
   bool any = false;
-  for (EDGE* tail : ENTITY_LIST(edges).array<EDGE>()) {
-    auto const* const round = find<ATTRIB_CONST_ROUND>(tail);
+  for (ENTITY* entity : ENTITY_LIST(edges)) {
+    EDGE* const tail = entity_cast<EDGE>(entity);  // A vertex may be marked, too.
+    ATTRIB_CONST_ROUND const* const round = tail ? find<ATTRIB_CONST_ROUND>(tail) : nullptr;
+    if (!round) continue;
     auto const is_listed = [&](EDGE const* edge) { return edge != tail && edges.contains(edge); };
     bool const is_last = std::ranges::count_if(vertices_of(tail), [&](VERTEX const* vertex) {
                            return std::ranges::any_of(edges_around(vertex), is_listed);
                          }) == 1;
-    if (!round || !is_last || !turns_round_ball(tail, round->radius())) continue;
+    if (!is_last || !turns_round_ball(tail, round->radius())) continue;
     lose_attribs<ATTRIB_BLEND>(tail);
     edges.remove(tail);
     any = true;
