@@ -1,4 +1,8 @@
-// The checker's tests of a part of a body. Links are looked at only round edges.
+// The checker's tests of a part of a body. Links are looked at only round edges, and at their ends.
+#include <algorithm>
+#include <unordered_map>
+#include <vector>
+
 #include "kernel/model/api_checks.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/queries.hpp"
@@ -95,6 +99,19 @@ void check_turned_shells(body_part const& part, fault_log& log) {
   }
 }
 
+// Where faces only touch in a point, a cut may leave a vertex without a way to some of its edges.
+void check_ends(body_part const& part, fault_log& log) {
+  std::unordered_map<VERTEX const*, std::vector<EDGE*>> known;
+  for (EDGE* edge : part.edges.array<EDGE>()) {
+    for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+      auto const [around, is_new] = known.try_emplace(vertex);
+      if (is_new) around->second = edges_around(vertex);
+      if (std::ranges::count(around->second, edge) == 0)
+        return log.add(fault_kind::broken_link, vertex, "does not lead to", edge, vertex->position());
+    }
+  }
+}
+
 check_report check_part(body_part const& part, BODY const* body) {
   fault_log log(body);
   check_geometry(part.edges.array<EDGE>(), log);
@@ -110,8 +127,10 @@ check_report check_part(body_part const& part, BODY const* body) {
 check_report check_changes(BODY const* body) {
   check_body(body);
   body_part const part = changed_part_of(body);
-  if (check_report const geometry = check_part(part, body); !geometry.ok()) return geometry;
   fault_log log(body);
+  check_ends(part, log);
+  if (!log.clean()) return log.report();
+  if (check_report const geometry = check_part(part, body); !geometry.ok()) return geometry;
   if (std::optional<face_clash> const clash = find_local_clash(body, part.faces)) {
     log.add(fault_kind::faces_intersect, clash->face, "cuts into", clash->other, clash->where);
     return log.report();

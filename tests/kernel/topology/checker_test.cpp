@@ -136,6 +136,12 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
   EXPECT_TRUE(is_valid(body.get()));
 }
 
+// Its new vertex has no way to it.
+void part_from_its_vertex(BODY* body) {
+  EDGE* const edge = edges_of(body).front();
+  edge->set_start(new VERTEX(new APOINT(edge->start_pos())));
+}
+
 TEST_F(Checker, FindsFaultsAmongTheChanges) {
   struct {
     char const* shape;
@@ -144,6 +150,7 @@ TEST_F(Checker, FindsFaultsAmongTheChanges) {
   } const cases[] = {
       {cube, add("sphere 5 5 5 1"), fault_kind::shell_orientation},
       {cube, [](BODY* body) { edges_of(body).front()->set_geometry(nullptr); }, fault_kind::missing_geometry},
+      {cube, part_from_its_vertex, fault_kind::broken_link},
       {wavy_slab, sg_rm_pcurves_from_entity, fault_kind::missing_geometry}};
   for (auto const& each : cases) {
     owned_body const body = shape_from(each.shape);
