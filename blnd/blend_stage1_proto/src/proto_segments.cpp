@@ -298,8 +298,12 @@ class proto_segmenter {
       double const turn = from->support()->point_curve->closed() ? from->support()->point_curve->param_period() : 0.0;
       return turn > 0.0 && to->param() - from->param() > 0.5 * turn;
     };
-    return (same_point(left_start->point(), left_end->point()) && goes_round(right_start, right_end)) ||
-           (same_point(right_start->point(), right_end->point()) && goes_round(left_start, left_end));
+    // A ball that only turns about a point rests there all the time.
+    auto const touch = [](blend_int const* start, blend_int const* end) {
+      return start->support()->point_curve->cur() && same_point(start->point(), end->point());
+    };
+    return (touch(left_start, left_end) && goes_round(right_start, right_end)) ||
+           (touch(right_start, right_end) && goes_round(left_start, left_end));
   }
 
   // False when the two sections coincide, or cross, and leave nothing of the blend.
