@@ -204,6 +204,8 @@ class boundary_builder {
     cap_link(last_, first_);
     cap_link(first_->partner(), last_->partner());
     cap_split_face(last_, last_->partner(), false);
+    // The boundary may have passed its first vertex on the way, which then has a fan on either side.
+    for (COEDGE const* coedge : ring_of(first_)) cap_make_reachable(coedge->start(), coedge->edge());
     first_ = last_ = nullptr;
   }
 
