@@ -89,21 +89,19 @@ bool runs_on(COEDGE* own, COEDGE* neighbour) {
 }
 
 segend_ptr mate_from_edges(COEDGE* own, ATTRIB_VBLEND const* vertex_blend) {
-  if (ends_short_of(own->start(), own->edge())) return nullptr;
   bool const bi_blend = is_bi_blend(vertex_blend);
   for (COEDGE* coedge : fan_from(own, false).coedges) {
-    if (coedge == own || ends_short_of(own->start(), coedge->edge())) continue;
+    if (coedge == own) continue;
     ATTRIB_FFBLEND const* blend = find_ffblend_attrib(coedge->edge());
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_edge_mate: testing coedge ", coedge);
-    if (!blend || (bi_blend && !runs_on(own, coedge))) continue;
-    segend_ptr mate;
-    if (evaluated(blend)) {
-      mate = section_of_neighbour(coedge, own);
-    } else if (bi_blends_may_look_past_an_unmade_blend() && is_ATTRIB_VAR_BLEND(blend) && bi_blend &&
-               vertex_blend->attempt_count() > 0) {
-      mate = mate_beyond(coedge, own);
-    }
-    if (mate) return mate;
+    bool const is_made = evaluated(blend);
+    bool const may_be_passed = bi_blends_may_look_past_an_unmade_blend() && is_ATTRIB_VAR_BLEND(blend) && bi_blend &&
+                               vertex_blend->attempt_count() > 0;
+    if ((!is_made && !may_be_passed) || (bi_blend && !runs_on(own, coedge))) continue;
+    // Asked last, since it takes long on the way ahead along a chain that is still to be made.
+    if (ends_short_of(own->start(), own->edge())) return nullptr;
+    if (ends_short_of(own->start(), coedge->edge())) continue;
+    if (segend_ptr mate = is_made ? section_of_neighbour(coedge, own) : mate_beyond(coedge, own)) return mate;
   }
   return nullptr;
 }

@@ -121,9 +121,21 @@ bool runs_into_touching_wall(VERTEX const* vertex, EDGE const* edge) {
   return narrows_to(own->previous(), true) || narrows_to(own->partner()->next(), false);
 }
 
+// Whether no more than three edges meet there, told without a search.
+bool is_plain_corner(VERTEX const* vertex, EDGE const* edge) {
+  COEDGE const* const own = vertex->count_edges() == 1 ? coedge_leaving(edge, vertex) : nullptr;
+  COEDGE const* leaving = own;
+  for (int met = 0; met < 3 && leaving && leaving->partner(); ++met) {
+    leaving = leaving->partner()->next();
+    if (leaving == own) return true;
+  }
+  return false;
+}
+
 // Whether the only other blend there lies on faces of its own, beyond edges of the other convexity, and the two come to
 // none of these from both sides. They then have nothing to mitre.
 bool only_touches_another(VERTEX const* vertex, EDGE const* edge) {
+  if (is_plain_corner(vertex, edge)) return false;
   std::vector<COEDGE*> const around = coedges_leaving(vertex);
   if (around.size() < 4 || find_vblend_attrib(vertex)) return false;
   edge_convexity_class const own_kind = blend_edge_convexity(edge);
@@ -149,6 +161,7 @@ bool only_touches_another(VERTEX const* vertex, EDGE const* edge) {
 // on straight both ways. Where the side of the plate is in line with the wall, the fillet runs out to nothing there,
 // and so nothing joins it to the next one. If the rim's blend is joined to it, that takes the fillets on.
 bool runs_out_at_rim(VERTEX const* vertex, EDGE const* foot) {
+  if (is_plain_corner(vertex, foot)) return false;
   std::vector<COEDGE*> const around = coedges_leaving(vertex);
   if (around.size() < 4 || !blends_may_run_out_together() || blended(vertex) ||
       blend_edge_convexity(foot) != concave_edge_class)
