@@ -94,8 +94,11 @@ bool is_on_wrong_side(COEDGE const* spring, COEDGE const* blank, COEDGE const* b
   ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(spring->face());
   bool const convex = marker && is_convex_kind(marker->cvxty());
   bool const is_marched = spl_sur_of<blend_spl_sur>(spring->face()->geometry()->equation()) != nullptr;
-  bool const tangent = twist.len() < (is_marched ? blend_normal_accuracy * QELresabs : QELresnor);
-  bool const rises = tangent ? coedge_mid_cross(spring) < coedge_param_cross(blank, t) : dot(twist, direction) > 0.0;
+  // Where the faces part by their angle no farther than the body is exact, only their bends tell them apart.
+  double const bend = coedge_mid_cross(spring) - coedge_param_cross(blank, t);
+  double const exactness = is_marched ? blend_normal_accuracy * QELresabs : QELresnor;
+  bool const tangent = twist.len() < std::max(exactness, 0.5 * std::abs(bend) * QELresabs);
+  bool const rises = tangent ? bend < 0.0 : dot(twist, direction) > 0.0;
   QEL_TRACE_ITEMS(blend2_module_header, 40, "\n\tcross product ", twist, " tangent ", tangent, " convex ", convex);
   QEL_TRACE(blend2_module_header, 30, "\n\tresult: %s\n", rises == convex ? "discard" : "keep");
   return rises == convex;
