@@ -163,8 +163,8 @@ std::vector<int> const& graph_sketch::nodes_on(ENTITY const* entity) const {
   return found == nodes_on_.end() ? none : found->second;
 }
 
-// Two edges that leave their vertex side by side are both within reach at first. The one is meant that bounds whatever
-// the arcs here run over.
+// Two edges that leave their vertex side by side are both within reach at first, and so is a vertex at which another
+// part of the body only touches an edge. The edge is meant that bounds whatever the arcs here run over.
 bool graph_sketch::move_to_common_edge(int node, body_side side, ENTITY const* run_over) {
   for (ENTITY const* entity : noted_[node]) {
     auto const bounds = [&](ENTITY const* whole) { return is_part_of(entity, whole); };
@@ -182,7 +182,7 @@ void graph_sketch::add_arc(graph_arc arc) {
   for (int const end : arc.nodes) {
     for (body_side const side : {blank_side, tool_side}) {
       ENTITY const *const at_end = nodes_[end].on[side], *const run_over = arc.on[side];
-      if (is_part_of(at_end, run_over) || (is_EDGE(at_end) && move_to_common_edge(end, side, run_over))) continue;
+      if (is_part_of(at_end, run_over) || move_to_common_edge(end, side, run_over)) continue;
       meets_self_contact_ = true;
     }
   }
