@@ -325,7 +325,7 @@ class proto_segmenter {
     }
     cut_at_stop(start_);
     cut_at_stop(end_);
-    if (!convex_ && use_edge_) {
+    if (use_edge_) {
       for (proto_end const& end : {start_, end_}) end_with_edge(end);
     }
     if (use_edge_ && ends_at_two_faces_are_prepared()) {
@@ -502,8 +502,9 @@ class proto_segmenter {
   void end_with_edge(proto_end const& end) {
     if (end.condition != bl_end_open || stop_angle_at(*att_, end.which) > 0.0) return;
     if (edge_->start() == edge_->end() || (spine_ && !spine_->cur())) return;
-    cut_at_small_end_face(edge_, end.which, face_, support(first_side(end.which)), support(second_side(end.which)),
-                          spine_.get(), surface_);
+    support_entity *const near = support(first_side(end.which)), *const far = support(second_side(end.which));
+    if (!convex_) cut_at_small_end_face(edge_, end.which, face_, near, far, spine_.get(), surface_);
+    cut_at_floor_of_next_edge(edge_, end.which, face_, near, far, spine_.get(), surface_, convex_);
   }
 
   bool collapsed(bool open) {

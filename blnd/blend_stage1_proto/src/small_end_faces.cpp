@@ -1,11 +1,13 @@
 #include "blnd/blend_stage1_proto/src/small_end_faces.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 #include <vector>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
@@ -14,6 +16,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -158,6 +161,60 @@ std::vector<EDGE*> other_edges_between_faces_of(EDGE const* edge) {
   return found;
 }
 
+void cut_at_surface(surface const& stop, FACE* proto_face, std::array<blend_int*, 2> const& ends,
+                    bl_point_curve const* spine, surface const& blend_surface, bool convex) {
+  auto const [near, far] = ends;
+  contact_corner const from = corner_in(proto_face, near), to = corner_in(proto_face, far);
+  if (!from.in || !to.in || !is_spring_edge(find_seg_attrib(from.in)) ||
+      !is_spring_edge(find_seg_attrib(to.out ? to.out : to.in)))
+    return;
+  COEDGE* const cut = cut_and_discard(from, to, convex);
+  if (!cut) return;
+  disconnect_face_atts(cut);
+
+  QELposition const centre = near->spine_P(blend_surface, spine);
+  ATT_BL_SEG* const segment = segment_of(cut);
+  segment->set_cross_info(near->ref_P(blend_surface, spine), centre,
+                          normalise(cross(near->point() - centre, far->point() - centre)));
+  segment->set_cross_curve(false);
+  segment->set_stop_surface(stop);
+}
+
+// The first contact from there on at which the spring leaves its face.
+blend_int* first_way_out(support_entity const* support, double from, blend_end end) {
+  blend_int* found = nullptr;
+  for (blend_int* contact : support->contacts()) {
+    bool const ahead = end == at_start ? contact->param() < from : contact->param() > from;
+    bool const leaves = contact->change() && !in_or_on(end == at_start ? contact->before() : contact->after());
+    if (ahead && leaves && (!found || end == at_start)) found = contact;
+  }
+  return found;
+}
+
+bool comes_back(blend_int const* way_out, blend_end end) {
+  return std::ranges::any_of(way_out->support()->contacts(), [&](blend_int const* contact) {
+    bool const ahead = end == at_start ? contact->param() < way_out->param() : contact->param() > way_out->param();
+    return ahead && contact->change() && in_or_on(end == at_start ? contact->before() : contact->after());
+  });
+}
+
+// The coedge of the next face over which the spring leaves its own.
+COEDGE const* border_beyond(blend_int const* way_out) {
+  for (contact_side const side : both_contact_sides) {
+    COEDGE const* const crossed = way_out->capping_coed(side);
+    if (crossed && crossed->partner())
+      return crossed->face() == way_out->support()->entity ? crossed->partner() : crossed;
+  }
+  return nullptr;
+}
+
+bool carries(FACE const* face, EDGE const* edge) {
+  return face->geometry() && std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double share) {
+           return face->geometry()->equation().test_point_tol(
+               edge_param_pos(edge, edge->param_range().interpolate(share)));
+         });
+}
+
 }  // namespace
 
 void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, support_entity* near_support,
@@ -203,24 +260,39 @@ void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, su
   }
   (near ? far : near) = open_side.support()->request_int(crossing->param);
 
-  contact_corner const from = corner_in(proto_face, near), to = corner_in(proto_face, far);
-  if (!from.in || !to.in || !is_spring_edge(find_seg_attrib(from.in)) ||
-      !is_spring_edge(find_seg_attrib(to.out ? to.out : to.in)))
-    return;
-  COEDGE* const cut = cut_and_discard(from, to, /*convex=*/false);
-  if (!cut) return;
-  disconnect_face_atts(cut);
-
-  QELposition const centre = near->spine_P(blend_surface, spine);
-  ATT_BL_SEG* const segment = segment_of(cut);
-  segment->set_cross_info(near->ref_P(blend_surface, spine), centre,
-                          normalise(cross(near->point() - centre, far->point() - centre)));
-  segment->set_cross_curve(false);
   bool const faces_blend =
       dot(sg_get_face_normal(end_face, edge_param_pos(edge, end == at_start ? edge->start_param() : edge->end_param())),
           onwards) < 0.0;
-  segment->set_stop_surface(
-      *end_face->geometry()->trans_surface(NULL_REF, faces_blend != (end_face->sense() == REVERSED)));
+  cut_at_surface(*end_face->geometry()->trans_surface(NULL_REF, faces_blend != (end_face->sense() == REVERSED)),
+                 proto_face, {near, far}, spine, blend_surface, /*convex=*/false);
+}
+
+void cut_at_floor_of_next_edge(EDGE* edge, blend_end end, FACE* proto_face, support_entity* near_support,
+                               support_entity* far_support, bl_point_curve const* spine, surface const& blend_surface,
+                               bool convex) {
+  ENTITY_LIST chain;
+  find_smooth_edge_seq_internal(edge, convex, end == at_end, chain, /*single=*/false);
+  if (chain.iteration_count() < 2) return;
+  auto const* const next = static_cast<EDGE const*>(chain[1]);
+  if (!next->geometry() || find_ffblend_attrib(next)) return;
+  bool const is_near_left = end == at_start;
+  double const beside = process_proto_start(edge, blend_surface, spine, is_near_left ? near_support : far_support,
+                                            is_near_left ? far_support : near_support)
+                            .edge_to_spring_param(end == at_start ? edge->end_param() : edge->start_param());
+  std::array const ways_out{first_way_out(near_support, beside, end), first_way_out(far_support, beside, end)};
+  if (!ways_out[0] || !ways_out[1]) return;
+  for (blend_int const* way_out : ways_out) {
+    COEDGE const* const border = comes_back(way_out, end) ? border_beyond(way_out) : nullptr;
+    if (!border || chain.contains(border->edge()) || bl_edge_mid_smooth(border->edge())) continue;
+    FACE const* const floor = border->face();
+    if (!carries(floor, next) || carries(floor, edge)) continue;
+    surface const& shape = floor->geometry()->equation();
+    auto const is_on_floor = [&](blend_int const* each) { return shape.test_point_tol(each->point()); };
+    if (!std::ranges::all_of(ways_out, is_on_floor)) continue;
+    cut_at_surface(*floor->geometry()->trans_surface(NULL_REF, floor->sense() == REVERSED), proto_face, ways_out, spine,
+                   blend_surface, convex);
+    return;
+  }
 }
 
 }  // namespace qel

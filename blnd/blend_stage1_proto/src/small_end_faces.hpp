@@ -19,4 +19,11 @@ class surface;
 void cut_at_small_end_face(EDGE const* edge, blend_end end, FACE* proto_face, support_entity* near_support,
                            support_entity* far_support, bl_point_curve const* spine, surface const& blend_surface);
 
+// The same for either convexity, where the edge goes on as one that is not to be blended, and a spring passes the
+// corner of its face before that, as beside a post whose corner stands on that of a pocket. The blend ends at the floor
+// on which the next edge lies, and leaves what stands on that alone.
+void cut_at_floor_of_next_edge(EDGE* edge, blend_end end, FACE* proto_face, support_entity* near_support,
+                               support_entity* far_support, bl_point_curve const* spine, surface const& blend_surface,
+                               bool convex);
+
 }  // namespace qel
