@@ -883,6 +883,7 @@ void mark_edges_left_out(ENTITY_LIST const& corners) {
 
 // What keeps later rounds from going on over the first ones, where they were parted within their networks.
 struct network_partings {
+  ENTITY_LIST older_curves;  // of all edges before the first rounds
   bool any = false;
   // Of unlisted edges that one of the first rounds has just used up.
   std::vector<QELposition> ends_used_up{};
@@ -894,6 +895,25 @@ struct network_partings {
     });
   }
 };
+
+// Where the first rounds have led a chain on to an edge that was there before, and that nobody listed, such as the foot
+// of a post beside a pocket's corner, the round ends before that. Other orders of the convexities do not do then.
+void drop_older_tails(ENTITY_LIST& chain, ENTITY_LIST const& older_curves) {
+  if (other_convexity_first::any() || networks_kept_whole::any() || all_corners_parted::any()) return;
+  auto const is_tail = [&](EDGE const* edge) {
+    if (blended(edge) || !edge->geometry() || !older_curves.contains(edge->geometry())) return false;
+    return std::ranges::count_if(vertices_of(edge), [&](VERTEX const* vertex) {
+             return std::ranges::any_of(edges_around(vertex),
+                                        [&](EDGE const* next) { return next != edge && chain.contains(next); });
+           }) < 2;
+  };
+  for (bool dropped = true; dropped;) {
+    std::vector<EDGE*> const edges = chain.array<EDGE>();
+    auto const tail = std::ranges::find_if(edges, is_tail);
+    dropped = tail != edges.end();
+    if (dropped) chain.remove(*tail);
+  }
+}
 
 // The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request
 // went on from a listed one before, the round ends as it would without the first blends. Nor is it carried past a stop.
@@ -920,6 +940,7 @@ ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge, networ
       }
     }
   }
+  drop_older_tails(part, partings.older_curves);
   if (!partings.any) return part;
 
   ENTITY_LIST beyond;
@@ -1296,6 +1317,10 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
     for (EDGE* edge : marked_edges(body, base_group).array<EDGE>()) {
       add_generic_named_attribute(edge, is_convex(edge) ? was_convex : was_concave);
     }
+    ENTITY_LIST older_curves;
+    for (EDGE const* edge : edges_of(body)) {
+      if (edge->geometry()) older_curves.add(edge->geometry());
+    }
     ENTITY_LIST const old_faces = halves.empty() ? ENTITY_LIST() : ENTITY_LIST(faces_of(body));
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage, earlier.first_halves);
     reject_corners_left(made_first, new_edges);
@@ -1307,7 +1332,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
         if (!old_faces.contains(face)) earlier.first_halves.add(face);
       }
     }
-    network_partings partings{.any = earlier.parted_within};
+    network_partings partings{.older_curves = std::move(older_curves), .any = earlier.parted_within};
     for (unlisted_edge const& each : unlisted) {
       if (each.pieces.is_used_up()) std::ranges::copy(each.ends, std::back_inserter(partings.ends_used_up));
     }
