@@ -254,13 +254,27 @@ std::optional<pair_place> offset_pair::turning_point(pair_place const& near, dou
 }
 
 std::optional<pair_place> offset_pair::settled_turn(pair_place const& near, double reach) const {
-  constexpr double resting_move = 1e-10;
-  pair_place at = near;
+  constexpr double resting_move = 1e-10, retreat = 0.9;
+  pair_place at = near, last;
+  QELvector move;
+  double share = retreat;
   std::optional<pair_place> best;
   for (int i = 0; i < patient_iterations; ++i) {
+    QELposition const aimed = at.point;
     project(0, at.foot[0], at.point);
     project(1, at.foot[1], at.foot[0].point);
     at.point = interpolate(0.5, at.foot[0].point, at.foot[1].point);
+    // Past the tip in which it ends, a blend's surface is turned over, and what is offset from it lies on the far side.
+    // So from close by, the last step was a little too long.
+    double const most = move.len() + tolerance_;
+    if (best && (!same_point(at.foot[0].point, aimed, most) || std::fabs(at.gap() - last.gap()) > most)) {
+      at = last;
+      move *= share;
+      share *= share;
+      at.point = at.foot[0].point + move;
+      continue;
+    }
+    share = retreat;
     if (!has_normals(at) || !same_point(at.foot[0].point, near.foot[0].point, reach)) break;
     if (at.sine() <= parallel_sine) return at;
     if (at.sine() <= (best ? best->sine() : noisy_tangent_sine)) best = at;
@@ -268,14 +282,16 @@ std::optional<pair_place> offset_pair::settled_turn(pair_place const& near, doub
     gap_form const bends = form(at);
     if (bends.strong_bend == 0.0) break;
     QELvector const slope = gap_slope(at);
-    QELvector move = (-dot(slope, bends.strong) / bends.strong_bend) * bends.strong;
+    move = (-dot(slope, bends.strong) / bends.strong_bend) * bends.strong;
     // Along a valley that is level, any point will do.
     if (std::fabs(dot(slope, bends.weak)) > parallel_sine &&
         std::fabs(bends.weak_bend) > flat_valley_ratio * std::fabs(bends.strong_bend)) {
       move -= at_most(0.5 * bends.scale, (dot(slope, bends.weak) / bends.weak_bend) * bends.weak);
     }
     if (!std::isfinite(move.len_sq()) || move.is_zero(resting_move)) break;
-    at.point = at.foot[0].point + at_most(0.5 * bends.scale, move);
+    move = at_most(0.5 * bends.scale, move);
+    last = at;
+    at.point = at.foot[0].point + move;
   }
   return best;
 }
