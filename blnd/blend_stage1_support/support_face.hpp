@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -23,6 +24,8 @@ class support_face : public support_entity {
   // The part of the spring that is wanted, or empty for all of it. A straight spring is then imprinted, and limited,
   // only as far as it takes to meet the boundary: in a large face it may cross that many times further out.
   QELinterval wanted_stretch;
+  // A place on the spring where the blend is wanted; without one, that is taken to be in the middle.
+  std::optional<double> wanted_place;
 
   FACE* face() const;
   // The face's surface, with the face's normal; owned by the support, and valid until `clear_surface`.

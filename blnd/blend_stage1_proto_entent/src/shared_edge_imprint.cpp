@@ -27,6 +27,7 @@ void ATT_BL_ENT_ENT::optimise_face_imprint(support_entity* support) {
   auto* const own = dynamic_cast<support_face*>(support);
   auto* const other = dynamic_cast<support_face*>(support->first_other());
   if (!own || !other) return;
+  own->wanted_place = ref_param();
   QELinterval const range = own->point_curve->param_range();
   if (face_imprint_ == imprint_undecided) {
     backup();

@@ -80,11 +80,11 @@ bool opens_into_blend(blend_int_face const& contact, blend_end end) {
 }
 
 // A face may have two corners at the vertex where a blend shrinks to a point. False when neither is to be preferred.
-bool choose_pointy_corner(blend_int_face& kept, blend_int_face const& other) {
+bool choose_pointy_corner(support_face const& support, blend_int_face& kept, blend_int_face const& other) {
   if (!at_pointy_end(&kept) || !at_pointy_end(&other)) return false;
-  QELinterval const range = kept.support()->point_curve->param_range();
+  QELinterval const range = support.point_curve->param_range();
   if (range.empty()) return true;
-  blend_end const end = kept.param() < range.mid_pt() ? at_start : at_end;
+  blend_end const end = kept.param() < support.wanted_place.value_or(range.mid_pt()) ? at_start : at_end;
   bool const take_other = opens_into_blend(other, end);
   if (take_other == opens_into_blend(kept, end)) return false;
   if (take_other) kept.ffi() = other.ffi();
@@ -106,7 +106,7 @@ bool has_just_left(face_face_int const& vertex, face_face_int const& on_edge) {
 }
 
 // Two crossings fall together on the two sides of a seam, or where the boundary comes to one vertex twice.
-void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
+void merge_contacts(support_face const& support, blend_int_face& kept, blend_int_face const& other) {
   face_face_int& first = kept.ffi();
   face_face_int second = other.ffi();
   if (!first.entering && !first.leaving) {
@@ -119,14 +119,14 @@ void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
     if (first.before == cont_out && second.after == cont_out) std::swap(first, second);
     if (!partners(second.entering, first.entering)) sys_error(BL_CHG_PT_COMPLEX_FACE);
   } else if (!partners(first.leaving, second.entering) && !partners(first.entering, second.leaving)) {
-    if (choose_pointy_corner(kept, other)) return;
+    if (choose_pointy_corner(support, kept, other)) return;
     if (first.entering == first.leaving || second.entering == second.leaving || !in_one_loop(first, second)) {
       sys_error(BL_CHG_PT_COMPLEX_FACE);
     }
   }
 
   first.after = second.after;
-  if (kept.support()->reversed) {
+  if (support.reversed) {
     first.leaving = second.leaving;
     first.leaving_param = second.leaving_param;
   } else {
@@ -144,7 +144,7 @@ void imprint_curve(support_face& support) {
     blend_int_face* const existing = as_face_contact(support.link_int(contact));
     if (!existing) continue;
     cancel_out(existing->ffi(), crossing) ? support.remove_int(existing)
-                                          : merge_contacts(*existing, *as_face_contact(contact));
+                                          : merge_contacts(support, *existing, *as_face_contact(contact));
   }
   if (!support.first_int()) wholly_in_or_out(&support);
   support.canonicalise_interferences();

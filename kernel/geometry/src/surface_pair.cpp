@@ -325,7 +325,10 @@ QELunit_vector surface_pair::direction(pair_point const& at, QELunit_vector cons
     return bending(at, 1, a, b) - sense * bending(at, 0, a, b);
   };
   double const xx = excess(x, x), xy = excess(x, y), yy = excess(y, y);
-  if (std::fabs(xy) + std::fabs(yy) < 1e-7) return x;
+  // The point may be a little off the tangency, where they already bend otherwise.
+  double const bend = std::max(std::fabs(bending(at, 0, x, x)), std::fabs(bending(at, 0, y, y)));
+  double const noise = std::clamp(20.0 * QELresabs * bend * bend, 1e-7, 1e-5);
+  if (std::fabs(xy) + std::fabs(yy) < noise) return x;
   // That holds at the tangency itself. Where they bend nearly alike it may be a long way off, and their normals still
   // tell, if all that the point may be off the curve hardly turns them.
   constexpr double clear_of_noise = 10.0;
