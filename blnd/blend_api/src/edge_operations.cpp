@@ -1,6 +1,7 @@
 #include "blnd/blend_api/edge_operations.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <unordered_map>
 
@@ -54,6 +55,7 @@ struct in_turn_notes {
   bool has_used_up_a_network = false;
   bool has_broken_a_network = false;  // Or used it up.
   ENTITY_LIST taken_end_walls = {};   // In which a later one was to end.
+  ENTITY_LIST under_way = {};         // The network that is being made.
 };
 
 // Edges whose blends are to be joined. An earlier network that has taken away a corner of them, one between two others,
@@ -523,7 +525,9 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
       handled.add(start);
       handled.add(graph);
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
+      notes.under_way = graph;
       chamfer_graph(graph, left_range, right_range);
+      notes.under_way.clear();
       // A chamfer is measured on the faces of its own edge.
       if (notes.edges_may_be_replaced && !request.take_replaced_edges(kind, 0.0).empty())
         bl_sys_error(BL_BLEND_TOO_BIG);
@@ -576,7 +580,9 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
       last_foot = request.place_of_last_foot(graph, last_foot);
       if (rims_come_late(graph, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, start);
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
+      notes.under_way = graph;
       if (!graph.empty()) check_outcome(api_fix_blends(graph));
+      notes.under_way.clear();
       if (notes.edges_may_be_replaced)
         check_outcome(api_set_const_rounds(request.take_replaced_edges(kind, radius), radius));
     }
@@ -593,8 +599,10 @@ class edge_call {
   // Makes one network after the other, as the edges are listed.
   using in_turn_maker = std::function<outcome(ENTITY_LIST const& edges, in_turn_notes& notes)>;
   using maker = std::function<outcome()>;
-  edge_call(ENTITY_LIST const& edges, in_turn_maker make_in_turn, maker make_at_once, maker make_sides_apart = {})
+  edge_call(ENTITY_LIST const& edges, maker mark, in_turn_maker make_in_turn, maker make_at_once,
+            maker make_sides_apart = {})
       : edges_(edges),
+        mark_(std::move(mark)),
         make_in_turn_(std::move(make_in_turn)),
         make_at_once_(std::move(make_at_once)),
         make_sides_apart_(std::move(make_sides_apart)) {}
@@ -606,7 +614,9 @@ class edge_call {
   run_record run_side_by_side() { return record_run(make_sides_apart_); }
 
   run_record run_as_listed() {
-    return run_exactly([&] { return run_in_turn(edges_); });
+    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    has_failed_apart_ = !made.result.ok() && has_failed_apart();
+    return made;
   }
 
   bool have_rims_come_late() const { return rims_came_late_; }
@@ -650,7 +660,7 @@ class edge_call {
   }
 
   bool other_order_may_help() const {
-    if (!failed_blends_are_tried_in_another_order()) return false;
+    if (has_failed_apart_ || !failed_blends_are_tried_in_another_order()) return false;
     if (only_several_networks_have_another_order()) return tried.told.several_networks;
     return missed_mitres_are_tried_in_another_order() || tried.told.code() != BL_MITRE_AWRY;
   }
@@ -696,6 +706,25 @@ class edge_call {
   run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
 
  private:
+  // Whether what has failed lies apart from all others, so that their order makes no difference to it. How far those
+  // reach that are too wide for the ends of what they go round is not known.
+  bool has_failed_apart() const {
+    auto const is_listed = [&](ENTITY const* entity) { return !is_EDGE(entity) || edges_.contains(entity); };
+    if (failed_.empty() || !std::ranges::all_of(failed_, is_listed)) return false;
+    ENTITY_LIST others;
+    for (ENTITY* edge : edges_) {
+      if (!failed_.contains(edge)) others.add(edge);
+    }
+    bool is_apart = false;
+    bulletin_block([&] {
+      check_outcome(mark_());
+      auto const ends_somewhere = [](EDGE const* edge) { return std::isfinite(reach_of_blend(edge)); };
+      is_apart = std::ranges::all_of(edges_.array<EDGE>(), ends_somewhere) && lie_apart(failed_, others);
+      bl_sys_error(BL_UNFIN_SHEET);  // to undo the marks
+    });
+    return is_apart;
+  }
+
   struct edge_place {
     BODY const* body;
     QELposition middle;
@@ -742,6 +771,7 @@ class edge_call {
   run_record run_in_turn(ENTITY_LIST const& edges, in_turn_notes notes = {}) {
     run_record made = record_run([&] { return make_in_turn_(edges, notes); });
     made.several_networks = notes.several_networks;
+    if (failed_.empty()) failed_ = notes.under_way;
     more_than_two_networks_ = notes.more_than_two_networks;
     has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
     taken_end_walls_.add(notes.taken_end_walls);
@@ -751,6 +781,7 @@ class edge_call {
   }
 
   ENTITY_LIST const& edges_;
+  maker const mark_;
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
   maker const make_sides_apart_;
@@ -762,6 +793,8 @@ class edge_call {
   bool has_broken_rounds_ = false;
   ENTITY_LIST taken_end_walls_;
   bool rims_came_late_ = false;
+  ENTITY_LIST failed_;  // The network that could not be made.
+  bool has_failed_apart_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
 };
 
@@ -821,7 +854,8 @@ outcome blend_edges(ENTITY_LIST const& edges, double radius) {
         .result;
   };
   edge_call::maker const sides = lie_round_unlike_lands(edges, radius) ? make_sides_apart : edge_call::maker();
-  edge_call call(edges, make_in_turn, make_at_once, sides);
+  auto const mark = [&] { return api_set_const_rounds(sharp_edges_of(edges), radius); };
+  edge_call call(edges, mark, make_in_turn, make_at_once, sides);
   return try_ways(ways_to_round, call);
 }
 
@@ -842,7 +876,8 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     chamfer_in_turn(in_order, left_range, right_range, notes);
     return outcome();
   };
-  edge_call call(edges, make_in_turn, [&] { return chamfer_at_once(edges, left_range, right_range); });
+  auto const mark = [&] { return api_set_const_chamfers(edges, left_range, right_range); };
+  edge_call call(edges, mark, make_in_turn, [&] { return chamfer_at_once(edges, left_range, right_range); });
   return try_ways(ways_to_chamfer, call);
 }
 
