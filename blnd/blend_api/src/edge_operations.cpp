@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <tuple>
 #include <unordered_map>
 
 #include "blnd/blend_api/edge_setters.hpp"
@@ -716,7 +717,7 @@ class edge_call {
       if (!failed_.contains(edge)) others.add(edge);
     }
     bool is_apart = false;
-    bulletin_block([&] {
+    std::ignore = bulletin_block([&] {
       check_outcome(mark_());
       auto const ends_somewhere = [](EDGE const* edge) { return std::isfinite(reach_of_blend(edge)); };
       is_apart = std::ranges::all_of(edges_.array<EDGE>(), ends_somewhere) && lie_apart(failed_, others);
