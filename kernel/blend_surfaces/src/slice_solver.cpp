@@ -33,8 +33,9 @@ constexpr int growing_steps = 8;   // of the radius, from nothing
 // For one slice, with those of the blends that support it. Slices that were of use have taken up to 2000.
 constexpr int most_steps = 4000;
 
-constexpr double least_volume = 1e-13;  // of three unit vectors
-constexpr double farthest_share = 2.0;  // of the centre's distance from the edge, for that between tangent planes
+constexpr double least_volume = 1e-13;       // of three unit vectors
+constexpr double least_sure_volume = 1e-10;  // that tells which way the centre moves, and not just where it may be
+constexpr double farthest_share = 2.0;       // of the centre's distance from the edge, for that between tangent planes
 
 // For a ball of this size, or a little more, between planes whose normals have this cosine.
 double farthest_from_edge(double size, double cosine) {
@@ -47,7 +48,7 @@ class three_planes {
   three_planes(QELvector const& a, QELvector const& b, QELvector const& c)
       : bc_(cross(b, c)), ca_(cross(c, a)), ab_(cross(a, b)), volume_(dot(a, bc_)) {}
 
-  bool meet() const { return std::abs(volume_) > least_volume; }
+  bool meet(double least = least_volume) const { return std::abs(volume_) > least; }
   // Where each has this height.
   QELvector point(double a, double b, double c) const { return (a * bc_ + b * ca_ + c * ab_) / volume_; }
 
@@ -156,8 +157,8 @@ class slice_solver {
   double held_ball_jacobian_at(unknowns const& x);
   double any_jacobian_at(unknowns const& x);
   void write_row(int row, QELvector const& by_point);
-  bool solve_linearly(unknowns& x) const;
-  bool solve_shortest(unknowns& x) const;
+  bool solve_linearly(unknowns& x, double least) const;
+  bool solve_shortest(unknowns& x, double least = least_volume) const;
   bool iterate(unknowns& x);
   bool approach(unknowns& x);
   bool settle_between_opposites(unknowns& x);
@@ -477,7 +478,7 @@ double slice_solver::any_jacobian_at(unknowns const& x) {
 }
 
 // The system of the first order, whose right side becomes the solution.
-bool slice_solver::solve_linearly(unknowns& x) const {
+bool slice_solver::solve_linearly(unknowns& x, double least) const {
   int const n = count(), width = in_blocks() ? 3 : n;
   auto const row = [&](int i) {
     double const* const entries = &jacobian_[width * i];
@@ -486,7 +487,7 @@ bool slice_solver::solve_linearly(unknowns& x) const {
   if (in_blocks()) {
     for (int i = 0; i < n; i += 3) {
       three_planes const planes(row(i), row(i + 1), row(i + 2));
-      if (!planes.meet()) return false;
+      if (!planes.meet(least)) return false;
       QELvector const solution = planes.point(x[i], x[i + 1], x[i + 2]);
       for (int axis = 0; axis < 3; ++axis) x[i + axis] = solution[axis];
     }
@@ -509,10 +510,10 @@ bool slice_solver::solve_linearly(unknowns& x) const {
 }
 
 // Where the supports touch, the shortest of the steps that will do.
-bool slice_solver::solve_shortest(unknowns& x) const {
+bool slice_solver::solve_shortest(unknowns& x, double least) const {
   constexpr double damping = 1e-13;
   unknowns const right = x;
-  if (solve_linearly(x)) return true;
+  if (solve_linearly(x, least)) return true;
   int const n = in_blocks() ? 3 : count();
   for (int first = 0; first < count(); first += n) {
     double const* const rows = jacobian_.data() + n * first;
@@ -864,7 +865,7 @@ void slice_solver::raise_order(path<N>& x) const {
   residuals(known, frame_.cut<K>(), f.data());
   unknowns step{};
   for (int i = 0; i < n; ++i) step[i] = -f[i].c[K];
-  if (!solve_shortest(step)) return;
+  if (!solve_shortest(step, least_sure_volume)) return;
   for (int i = 0; i < n; ++i) x[i].c[K] = step[i];
 }
 
@@ -878,7 +879,7 @@ slice_solver::path<N> slice_solver::differentiate() const {
       QELvector const lift = QELvector(x_[0], x_[1], x_[2]) - frame_.origin.c[0];
       unknowns step{ball_sign() * frame_.radius[0].c[1], ball_sign() * frame_.radius[1].c[1],
                     dot(frame_.origin.c[1], frame_.normal.c[0]) - dot(lift, frame_.normal.c[1])};
-      if (solve_shortest(step)) {
+      if (solve_shortest(step, least_sure_volume)) {
         for (int i = 0; i < 3; ++i) x[i].c[1] = step[i];
       }
     } else {
