@@ -159,7 +159,9 @@ bool blend_int_edge::smooth(double size, opt_ref<COEDGE*> found, double tol) con
   for (COEDGE* coedge : fan_from(from, false).coedges) {
     if (coedge == from) continue;
     tol = std::max(tol, slack_of_tolerant_edge * coedge->get_tolerance());
-    if (cross(direction, coedge_start_dir(coedge)).len() * size >= tol) continue;
+    // A tangent edge may lead back from there, as the foot of a wall does from the fillet at the end of that.
+    QELunit_vector const onward = coedge_start_dir(coedge);
+    if (dot(direction, onward) > 0.0 || cross(direction, onward).len() * size >= tol) continue;
     found.set(coedge);
     any = true;
     if (from == inner) break;
