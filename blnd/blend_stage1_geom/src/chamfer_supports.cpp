@@ -43,6 +43,14 @@ bool has_passed_next_corner(EDGE const* edge, FACE const* own, FACE const* reach
   return !biparallel(normal(own), normal(reached), QELresabs);
 }
 
+// Whether the chamfer of a rim is wider than the disc. Beyond the axis it would be that of the opposite side.
+bool has_passed_axis(EDGE const* edge, QELposition const& root, QELposition const& contact) {
+  curve const& rim = edge->geometry()->equation();
+  if (!is_ellipse(&rim) || !as<ellipse>(rim).circular()) return false;
+  QELposition const& centre = as<ellipse>(rim).centre;
+  return dot(contact - centre, root - centre) < 0.0;
+}
+
 }  // namespace
 
 bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& right_support, double& left_off,
@@ -64,6 +72,10 @@ bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& rig
   if (chamfers_keep_to_their_side_of_rounded_corners() &&
       (has_passed_next_corner(blended_edge(), left_face(), on_left) ||
        has_passed_next_corner(blended_edge(), right_face(), on_right)))
+    sys_error(BL_CHAMFER_TOO_BIG);
+  bool const has_moved_on = on_left != left_face() || on_right != right_face();
+  if (has_moved_on && (has_passed_axis(blended_edge(), section.root_point, left.position) ||
+                       has_passed_axis(blended_edge(), section.root_point, right.position)))
     sys_error(BL_CHAMFER_TOO_BIG);
 
   chamfer_offsets const offsets = offsets_to_spine(*this, section.root_point, left, right);
