@@ -1,6 +1,7 @@
 #include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/ends_in_loops.hpp"
@@ -38,13 +39,29 @@ bool ends_at(asked_blend const& asked, QELposition const& point) {
          same_point(path.eval_position(asked.edge_range.end_pt()), point);
 }
 
+// A ball that is larger than an older round rests nowhere on both that and the other face. It is as wide as if
+// they were flat.
+double likely_width_at(asked_blend const& asked, double t) {
+  double const width = width_at(asked, t);
+  std::optional<asked_section> const at = std::isfinite(width) ? std::nullopt : section_of(asked, t);
+  if (!at || asked.kind != asked_blend::shape::round) return width;
+  return asked.largest_radius / std::tan(angle_between(at->across.left, at->across.right) / 2.0);
+}
+
+bool comes_near(asked_blend const& asked, QELposition const& point) {
+  constexpr double allowance = 2.0;  // An edge that is hardly longer than the blend is wide may go.
+  curve const& path = asked.path->equation();
+  double const nearest = asked.edge_range.clamp(path.foot_param(point, asked.edge_range.mid_pt()));
+  return distance(path.eval_position(nearest), point) < allowance * likely_width_at(asked, nearest);
+}
+
 // Past its end a blend keeps on along the line or circle of its edge, and takes from its neighbour what is within its
 // width of that. A neighbour that does not bend away is not left behind.
 bool runs_out_over(asked_blend const& asked, QELposition const& point) {
   curve const& path = asked.path->equation();
   double const t = path.foot_param(point, asked.edge_range.mid_pt());
   double const aside = cross(point - path.eval_position(t), path.eval_direction(t)).len();
-  return aside > QELresfit && aside < width_at(asked, t);
+  return aside > QELresfit && aside < likely_width_at(asked, t);
 }
 
 bool is_on_edge(BODY const* body, QELposition const& point, double tolerance) {
@@ -125,7 +142,6 @@ std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& ask
 }
 
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request) {
-  constexpr double allowance = 2.0;  // An edge that is hardly longer than the blend is wide may go.
   double const tolerance = neighbour.tolerant ? QELresfit : least_change(request);
   auto const at_share = [&](double share) {
     return neighbour.path->equation().eval_position(neighbour.range.interpolate(share));
@@ -136,8 +152,7 @@ std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, st
   std::optional<QELposition> place;
   for (double const share : {0.01, 0.1, 0.3, 0.5, 0.7, 0.9, 0.99}) {
     QELposition const point = at_share(share);
-    auto const is_close = [&](asked_blend const& asked) { return may_reach(asked, point, allowance); };
-    if (std::ranges::any_of(request, is_close)) continue;
+    if (std::ranges::any_of(request, [&](asked_blend const& asked) { return comes_near(asked, point); })) continue;
     if (neighbour.is_foot ? is_on_edge(neighbour.body, point, tolerance) : is_on_body(neighbour.body, point, tolerance))
       return std::nullopt;
     auto const is_run_out_over = [&](asked_blend const& asked) {
