@@ -1,5 +1,6 @@
 #include "blnd/blend_api/src/fading_edges.hpp"
 
+#include <algorithm>
 #include <vector>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
@@ -23,17 +24,31 @@ bool fades_out_at(EDGE const* edge, VERTEX const* vertex) {
   return beside.size() == 2 && parallel(normal(beside[0]), normal(beside[1]));
 }
 
+// Whether an older round lies beside it that runs smoothly into a face of the first edge. Any other is no rest of that.
+bool is_left_by_a_round(EDGE const* edge, std::vector<FACE*> const& supports) {
+  auto const is_support = [&](FACE const* face) { return std::ranges::count(supports, face) > 0; };
+  auto const is_beside_support = [&](FACE const* face) {
+    return std::ranges::any_of(edges_of(face), [&](EDGE* border) {
+      return std::ranges::any_of(faces_of(border), is_support) && bl_edge_mid_smooth(border);
+    });
+  };
+  std::vector<FACE*> const beside = faces_of(edge);
+  return std::ranges::any_of(beside, [](FACE const* face) { return !is_PLANE(face->geometry()); }) &&
+         std::ranges::all_of(beside, [&](FACE const* face) { return is_support(face) || is_beside_support(face); });
+}
+
 // The edges that lead on there, up to the one that fades out. Empty if none does, or if some are blended already.
 ENTITY_LIST fading_edges_beyond(ATTRIB_CONST_ROUND const& round, blend_end end) {
   EDGE* const edge = round.blended_edge();
   VERTEX* vertex = end == at_start ? edge->start() : edge->end();
   if (edge->start() == edge->end() || stop_angle_at(round, end) > 0.0 || find_vblend_attrib(vertex)) return {};
   bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
+  std::vector<FACE*> const supports = faces_of(edge);
   ENTITY_LIST sequence, beyond;
   find_smooth_edge_seq_internal(edge, is_convex, end == at_end, sequence, /*single=*/false);
   sequence.remove(edge);
   for (EDGE* next : sequence.array<EDGE>()) {
-    if (find_ffblend_attrib(next)) return {};
+    if (find_ffblend_attrib(next) || !is_left_by_a_round(next, supports)) return {};
     beyond.add(next);
     vertex = next->other_vertex(vertex);
     if (fades_out_at(next, vertex)) return beyond;
