@@ -155,6 +155,7 @@ outcome recall(failed_fix const& known, int& stage) {
 outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int& stage, fix_to_remember const& fix) {
   forget_earlier_operations();
   failed_fix latest;
+  std::optional<failed_fix> held_back;
   latest.choices = choices_in_force();
   if (!failures.empty()) {
     latest.request = request_of(ents, pre_process);
@@ -165,6 +166,12 @@ outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int&
                ((each.choices ^ latest.choices) & each.weighed) == 0;
       });
       if (known != failures.end()) return recall(*known, stage);
+      auto const exact = std::ranges::find_if(failures, [&](failed_fix const& each) {
+        return each.request == latest.request && each.model == latest.model &&
+               (each.choices & weighed_choices::exactness) != 0 &&
+               ((each.choices ^ latest.choices) & each.weighed) == weighed_choices::exactness;
+      });
+      if (exact != failures.end()) held_back = *exact;
     }
   }
 
@@ -173,8 +180,15 @@ outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int&
   bool const followed_on_before = open_end_follow_ons::any_made();
   bool exhausted = false;
   weighed_choices::watch const weighed;
-  latest.findings = record_findings([&] { latest.result = fix(exhausted); });
-  latest.followed_on = open_end_follow_ons::any_made();
+  latest.findings = record_findings([&] {
+    if (held_back) {
+      weighed_choices::note(held_back->weighed);
+      retry_allowance::spend(held_back->cost);
+      note_findings_of(held_back->findings);
+    }
+    latest.result = fix(held_back ? &held_back->result : nullptr, exhausted);
+  });
+  latest.followed_on = open_end_follow_ons::any_made() || (held_back && held_back->followed_on);
   if (followed_on_before || latest.followed_on) open_end_follow_ons::note_one();
   if (latest.result.ok()) return latest.result;
   retry_allowance::count_failed_fix();

@@ -13,8 +13,10 @@ namespace qel {
 
 class ENTITY_LIST;
 
-// A fix that fails must have left the body as it was. It says in `exhausted` whether it gave up for its costs alone.
-using fix_to_remember = std::function<outcome(bool& exhausted)>;
+// A fix that fails must have left the body as it was. It says in `exhausted` whether it gave up for its costs alone. If
+// it has failed in all ways but the coarser resolutions, which were held back then, it gets that failure and only has
+// to try these.
+using fix_to_remember = std::function<outcome(outcome const* failed, bool& exhausted)>;
 outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int& stage, fix_to_remember const& fix);
 
 }  // namespace qel

@@ -476,6 +476,11 @@ class one_fix {
   bool has_caps_at_open_ends_ = false;
 };
 
+constexpr way<one_fix> at_a_coarser_resolution = {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame,
+                                                  &one_fix::run_coarsely};
+constexpr way<one_fix> as_if_grazing = {"as if grazing a foot", &one_fix::may_graze_a_foot,
+                                        &one_fix::run_as_if_grazing};
+constexpr way<one_fix> ways_to_fix_coarsely[] = {at_a_coarser_resolution, as_if_grazing};
 constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
     {"without edges that are passed", &one_fix::has_passed_edges, &one_fix::run_without_passed_edges},
@@ -493,8 +498,8 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},
     {"with one ball along the chain", &one_fix::may_lack_a_cap, &one_fix::run_with_one_ball},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
-    {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
-    {"as if grazing a foot", &one_fix::may_graze_a_foot, &one_fix::run_as_if_grazing},
+    at_a_coarser_resolution,
+    as_if_grazing,
     {"from end to end", &one_fix::may_roll_from_end_to_end, &one_fix::run_from_end_to_end},
 };
 
@@ -535,9 +540,10 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
   if (no_retry || !may_retry()) {
     fix_blends_internal(work, stage, pre_process, QELresabs);
   } else {
-    check_outcome(run_unless_it_has_failed(work, pre_process, stage, [&](bool& exhausted) {
+    check_outcome(run_unless_it_has_failed(work, pre_process, stage, [&](outcome const* failed, bool& exhausted) {
       one_fix request(work, stage, pre_process);
-      outcome const made = try_ways(ways_to_fix, request);
+      if (failed) request.tried.told.result = *failed;
+      outcome const made = failed ? try_ways(ways_to_fix_coarsely, request) : try_ways(ways_to_fix, request);
       exhausted = !request.tried.allowance.left();
       return made;
     }));
