@@ -10,6 +10,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/src/alike_networks.hpp"
+#include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
@@ -620,6 +621,25 @@ class edge_call {
     return made;
   }
 
+  // Outlines that touch have blends of their own. But edges of the other convexity may join them into one network,
+  // whose blends do not come out together.
+  bool touch_in_both_kinds() const {
+    return touch_each_other(edges_) && !edges_of(convex_edge_class).empty() && !edges_of(concave_edge_class).empty();
+  }
+  run_record run_convex_first() {
+    return run_exactly([&] {
+      return record_run([&] {
+        std::vector<awaited_entity> feet;
+        for (ENTITY* edge : edges_of(concave_edge_class)) feet.emplace_back(edge);
+        check_outcome(run_in_turn(edges_of(convex_edge_class)).result);
+        if (std::ranges::any_of(feet, &awaited_entity::is_used_up)) bl_sys_error(BL_UNFIN_SHEET);
+        ENTITY_LIST left;
+        for (awaited_entity const& foot : feet) left.add(foot.pieces());
+        check_outcome(run_in_turn(left).result);
+      });
+    });
+  }
+
   bool have_rims_come_late() const { return rims_came_late_; }
   // Those that are listed before a foot. One that comes last in the list stays there.
   run_record run_rims_first() {
@@ -745,6 +765,14 @@ class edge_call {
     }
   }
 
+  ENTITY_LIST edges_of(edge_convexity_class kind) const {
+    ENTITY_LIST found;
+    for (EDGE* edge : edges_.array<EDGE>()) {
+      if (edge->geometry() && blend_edge_convexity(edge) == kind) found.add(edge);
+    }
+    return found;
+  }
+
   ENTITY_LIST bodies() const {
     ENTITY_LIST found;
     for (ENTITY const* edge : edges_) found.add(get_owner(edge));
@@ -819,6 +847,7 @@ constexpr way<edge_call> ways_to_round[] = {
 constexpr way<edge_call> ways_to_chamfer[] = {
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"convex edges first", &edge_call::touch_in_both_kinds, &edge_call::run_convex_first},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
      at_any_cost},
