@@ -978,16 +978,20 @@ class marked_blends {
     return may_need_no_patches() && !lacks_patch_of_one_convexity() && !order_corner_by_corner(entities_).empty();
   }
   run_record run_corner_by_corner() { return run_in_groups(order_corner_by_corner); }
+  bool have_steps_without_land() const { return may_need_no_patches() && !order_with_parted_mitres(entities_).empty(); }
+  run_record run_along_steps_first() { return run_in_groups(order_with_parted_mitres, /*parts_mitres=*/true); }
 
-  run_record run_in_groups(std::vector<ENTITY_LIST> (*order)(ENTITY_LIST const&)) {
+  run_record run_in_groups(std::vector<ENTITY_LIST> (*order)(ENTITY_LIST const&), bool parts_mitres = false) {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record made = attempt([&] {
       struct awaited_edge {
         awaited_entity edge;
         ENTITY_LIST faces;
       };
+      std::vector<ENTITY_LIST> const ordered = order(entities_);
+      mitres_in_turn const mitres(parts_mitres ? ordered : std::vector<ENTITY_LIST>());
       std::vector<std::vector<awaited_edge>> groups;
-      for (ENTITY_LIST const& group : order(entities_)) {
+      for (ENTITY_LIST const& group : ordered) {
         groups.emplace_back();
         for (ENTITY* edge : group) groups.back().push_back({awaited_entity(edge), ENTITY_LIST(faces_of(edge))});
       }
@@ -1013,12 +1017,13 @@ class marked_blends {
         }
       };
       for (auto const& group : groups) {
-        ENTITY_LIST left;
+        ENTITY_LIST left, pieces;
         for (auto const& [edge, faces] : group) {
           // The rounds at both ends of another edge may meet. The chain goes on over them.
           if (edge.is_used_up() && &group != &groups.back()) bl_sys_error(BL_UNFIN_SHEET);
           if (edge.is_used_up()) add_ends_on(faces, left);
           left.add(edge.pieces());
+          pieces.add(edge.pieces());
         }
         if (group.empty()) continue;
         if (left.empty()) bl_sys_error(BL_UNFIN_SHEET);
@@ -1026,7 +1031,7 @@ class marked_blends {
         // A chain also goes on over edges that the earlier rounds have left.
         for (ENTITY* edge : ENTITY_LIST(left)) propogate_round_attribute(static_cast<EDGE*>(edge), left);
         for (ENTITY* edge : ENTITY_LIST(left)) {
-          if (!unlisted.contains(edge)) continue;
+          if (!unlisted.contains(edge) && (pieces.contains(edge) || !mitres.has(static_cast<EDGE*>(edge)))) continue;
           lose_attribs<ATTRIB_BLEND>(edge);
           left.remove(edge);
         }
@@ -1632,6 +1637,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"the network that has failed", &marked_blends::has_network_failed_apart, &marked_blends::run_failed_network},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"corner by corner", &marked_blends::have_odd_corners, &marked_blends::run_corner_by_corner},
+    {"along steps first", &marked_blends::have_steps_without_land, &marked_blends::run_along_steps_first},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,

@@ -68,28 +68,39 @@ bool meet_between(EDGE const* edge, EDGE const* one, EDGE const* other) {
   return edge->length() < reach_if_blended(one) + reach_if_blended(other) - QELresabs;
 }
 
+// One of the chosen edges at a vertex, or null.
+EDGE* chosen_across(VERTEX const* end, ENTITY_LIST const& chosen) {
+  std::vector<EDGE*> const around = edges_around(end);
+  auto const found = std::ranges::find_if(around, [&](EDGE* other) { return chosen.contains(other); });
+  return found == around.end() ? nullptr : *found;
+}
+
 // Whether the rounds of the chosen edges across both ends of another one meet in a ridge on that, though only just is
 // no matter, and it has the other convexity, so that its own cannot go on over the ridge.
 bool run_into_each_other(ENTITY* entity, ENTITY_LIST const& chosen) {
   EDGE* const edge = entity_cast<EDGE>(entity);
   if (!edge || chosen.contains(edge)) return false;
-  auto const chosen_at = [&](VERTEX const* end) -> EDGE* {
-    std::vector<EDGE*> const around = edges_around(end);
-    auto const found = std::ranges::find_if(around, [&](EDGE* other) { return chosen.contains(other); });
-    return found == around.end() ? nullptr : *found;
-  };
-  EDGE *const one = chosen_at(edge->start()), *const other = chosen_at(edge->end());
+  EDGE *const one = chosen_across(edge->start(), chosen), *const other = chosen_across(edge->end(), chosen);
   return one && other && one != other && is_convex(one) != is_convex(edge) && is_convex(other) != is_convex(edge) &&
          edge->length() < reach_if_blended(one) + reach_if_blended(other) - QELresfit;
 }
 
+// Whether the rounds of those chosen edges that lie across its two ends leave nothing of it, and go over into each
+// other there, as those of a foot and of the rim in front of that do.
+bool is_used_up_by_both(ENTITY_LIST const& chosen, EDGE const* edge) {
+  EDGE *const one = chosen_across(edge->start(), chosen), *const other = chosen_across(edge->end(), chosen);
+  return one && other && is_convex(one) != is_convex(other) && meet_between(edge, one, other);
+}
+
 // Adds what has to go along with those that go first, and answers whether there was any.
-bool take_along(ENTITY_LIST& first, rounded_corner const& corner) {
+bool take_along(ENTITY_LIST& first, rounded_corner const& corner, bool parts_mitres) {
   int const known = first.iteration_count();
   int const count = corner.count_in(first);
   if (count == 0) return false;
   if (!corner.has_patch() || count > 1) {
-    for (EDGE* edge : corner.edges) first.add(edge);
+    for (EDGE* edge : corner.edges) {
+      if (!parts_mitres || corner.has_patch() || !is_used_up_by_both(first, edge)) first.add(edge);
+    }
   } else {
     EDGE const* const leading = *std::ranges::find_if(corner.edges, [&](EDGE* edge) { return first.contains(edge); });
     for (EDGE* edge : corner.edges) {
@@ -169,7 +180,9 @@ std::vector<ENTITY_LIST> in_stages(ENTITY_LIST const& blended, std::vector<round
 
 }  // namespace
 
-std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
+namespace {
+
+std::vector<ENTITY_LIST> order_by_odd_edges(ENTITY_LIST const& blended, bool parts_mitres) {
   std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
   ENTITY_LIST first, corners_of_pads;
   for (rounded_corner const& corner : corners) {
@@ -178,7 +191,8 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
     first.add(odd);
     if (is_convex(odd)) corners_of_pads.add(odd);
   }
-  while (std::ranges::any_of(corners, [&](rounded_corner const& each) { return take_along(first, each); })) {
+  while (
+      std::ranges::any_of(corners, [&](rounded_corner const& each) { return take_along(first, each, parts_mitres); })) {
   }
 
   if (first.empty() || !std::ranges::all_of(first, [&](ENTITY const* edge) { return blended.contains(edge); }))
@@ -217,6 +231,17 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
   return {uprights, is_pad ? rims : feet, is_pad ? feet : rims, others};
 }
 
+}  // namespace
+
+std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended) {
+  return order_by_odd_edges(blended, /*parts_mitres=*/false);
+}
+
+std::vector<ENTITY_LIST> order_with_parted_mitres(ENTITY_LIST const& blended) {
+  std::vector<ENTITY_LIST> groups = order_by_odd_edges(blended, /*parts_mitres=*/true);
+  return mitres_in_turn(groups).any() ? groups : std::vector<ENTITY_LIST>();
+}
+
 std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
   std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
   if (std::ranges::none_of(corners, &rounded_corner::odd_edge)) return {};
@@ -228,6 +253,31 @@ std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
     if (!groups.empty()) return groups;
   }
   return {};
+}
+
+mitres_in_turn::mitres_in_turn(std::vector<ENTITY_LIST> const& groups) {
+  auto const group_of = [&](EDGE* edge) {
+    return std::ranges::find_if(groups, [&](ENTITY_LIST const& group) { return group.contains(edge); });
+  };
+  ENTITY_LIST vertices;
+  for (ENTITY_LIST const& group : groups) {
+    for (ENTITY const* edge : group) vertices.add(vertices_of(edge));
+  }
+  for (VERTEX* vertex : vertices.array<VERTEX>()) {
+    std::vector<EDGE*> listed = edges_around(vertex);
+    std::erase_if(listed, [&](EDGE* edge) { return group_of(edge) == groups.end(); });
+    bool const parted = listed.size() == 2 && group_of(listed[0]) != group_of(listed[1]);
+    corners_.push_back({vertex->position(), parted});
+  }
+}
+
+bool mitres_in_turn::any() const { return std::ranges::any_of(corners_, &corner::parted); }
+
+bool mitres_in_turn::has(EDGE const* end_of_round) const {
+  QELposition const middle = edge_mid_pos(end_of_round);
+  auto const nearest =
+      std::ranges::min_element(corners_, {}, [&](corner const& each) { return distance(each.place, middle); });
+  return nearest != corners_.end() && nearest->parted;
 }
 
 }  // namespace qel

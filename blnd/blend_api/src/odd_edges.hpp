@@ -11,9 +11,12 @@
 
 #include <vector>
 
+#include "kernel/base/vector.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
+
+class EDGE;
 
 // The edges in groups that need no patches if they are rounded one after the other. None if the rounds are not equal,
 // or have no room for that.
@@ -21,5 +24,28 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended);
 
 // The same where each corner is looked at by itself, and corners of one convexity keep their patches if they can.
 std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended);
+
+// As the first, where the rounds of a foot and of the rims along it leave no land between them, and nothing of the
+// edges across the ends of that. These come last, although the rims end in mitres with some of them. None if there is
+// no such mitre.
+std::vector<ENTITY_LIST> order_with_parted_mitres(ENTITY_LIST const& blended);
+
+// Corners at which only two rounds meet, and are in different groups, as the first group leaves nothing of one of the
+// two edges. To be made while the edges are there.
+class mitres_in_turn {
+ public:
+  explicit mitres_in_turn(std::vector<ENTITY_LIST> const& groups);
+  bool any() const;
+  // Whether the end of an earlier round lies at one of them. The later round does not go on round that, but runs into
+  // it, as in a mitre.
+  bool has(EDGE const* end_of_round) const;
+
+ private:
+  struct corner {
+    QELposition place;
+    bool parted;
+  };
+  std::vector<corner> corners_;
+};
 
 }  // namespace qel
