@@ -476,11 +476,6 @@ class one_fix {
   bool has_caps_at_open_ends_ = false;
 };
 
-constexpr way<one_fix> at_a_coarser_resolution = {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame,
-                                                  &one_fix::run_coarsely};
-constexpr way<one_fix> as_if_grazing = {"as if grazing a foot", &one_fix::may_graze_a_foot,
-                                        &one_fix::run_as_if_grazing};
-constexpr way<one_fix> ways_to_fix_coarsely[] = {at_a_coarser_resolution, as_if_grazing};
 constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
     {"without edges that are passed", &one_fix::has_passed_edges, &one_fix::run_without_passed_edges},
@@ -498,10 +493,14 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},
     {"with one ball along the chain", &one_fix::may_lack_a_cap, &one_fix::run_with_one_ball},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
-    at_a_coarser_resolution,
-    as_if_grazing,
+    {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
+    {"as if grazing a foot", &one_fix::may_graze_a_foot, &one_fix::run_as_if_grazing},
     {"from end to end", &one_fix::may_roll_from_end_to_end, &one_fix::run_from_end_to_end},
 };
+// What is left where these were held back before.
+constexpr auto way_that_runs = [](auto run) { return *std::ranges::find(ways_to_fix, run, &way<one_fix>::run); };
+constexpr way<one_fix> coarser_ways[] = {way_that_runs(&one_fix::run_coarsely),
+                                         way_that_runs(&one_fix::run_as_if_grazing)};
 
 // The setters test these only while arguments are checked.
 void reject_non_finite_ends(ENTITY_LIST const& ents) {
@@ -543,7 +542,7 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
     check_outcome(run_unless_it_has_failed(work, pre_process, stage, [&](outcome const* failed, bool& exhausted) {
       one_fix request(work, stage, pre_process);
       if (failed) request.tried.told.result = *failed;
-      outcome const made = failed ? try_ways(ways_to_fix_coarsely, request) : try_ways(ways_to_fix, request);
+      outcome const made = failed ? try_ways(coarser_ways, request) : try_ways(ways_to_fix, request);
       exhausted = !request.tried.allowance.left();
       return made;
     }));
