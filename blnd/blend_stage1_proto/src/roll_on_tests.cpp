@@ -10,12 +10,14 @@
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/numerics/linear_solve.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -88,6 +90,109 @@ bool lies_beside(blend_seq const& sequence, FACE const* round) {
   return false;
 }
 
+// A ball between two faces, which may go beyond their edges.
+class resting_ball {
+ public:
+  resting_ball(FACE const* first, FACE const* second, double radius, bool convex)
+      : faces_{outward_surface(first), outward_surface(second)}, radius_(radius), height_(convex ? -radius : radius) {}
+
+  QELposition const& centre() const { return centre_; }
+  QELposition const& foot(int which) const { return feet_[which].point; }
+
+  // Puts the ball into the plane through `near` that is square to `along`. False where it has no place there.
+  bool rest(QELposition const& near, QELunit_vector const& along) {
+    constexpr int most_steps = 12;
+    centre_ = near;
+    for (int step = 0; step < most_steps; ++step) {
+      double matrix[9];
+      double move[3];
+      for (int const i : {0, 1}) {
+        feet_[i] = faces_[i]->find_foot(centre_, NULL_REF, {.beyond_edges = true, .curvatures = true});
+        write_row(matrix, i, feet_[i].normal);
+        move[i] = height_ - dot(centre_ - feet_[i].point, feet_[i].normal);
+      }
+      write_row(matrix, 2, along);
+      move[2] = dot(near - centre_, along);
+      if (std::hypot(move[0], move[1], move[2]) < 0.1 * QELresabs) return has_room();
+      if (!LNS_3x3(matrix, move)) return false;
+      QELvector const shift(move[0], move[1], move[2]);
+      if (shift.len() > radius_) return false;
+      centre_ += shift;
+    }
+    return false;
+  }
+
+  // Where the path leads on, as nearly as may be along the given direction.
+  QELunit_vector direction(QELvector const& before) const {
+    QELunit_vector const along = normalise(cross(feet_[0].normal, feet_[1].normal));
+    return dot(along, before) < 0.0 ? -along : along;
+  }
+
+ private:
+  static void write_row(double* matrix, int row, QELunit_vector const& values) {
+    for (int const i : {0, 1, 2}) matrix[3 * row + i] = values[i];
+  }
+
+  // Neither face bends round the ball more tightly than that is round.
+  bool has_room() const {
+    return std::ranges::all_of(feet_, [&](surface_foot const& foot) {
+      auto const [one, other] = foot.curvatures.curvature;
+      return std::max(height_ < 0.0 ? one : -one, height_ < 0.0 ? other : -other) * radius_ < 1.0;
+    });
+  }
+
+  std::unique_ptr<surface> faces_[2];
+  double radius_;
+  double height_;  // Of the centre above both faces.
+  QELposition centre_;
+  surface_foot feet_[2];
+};
+
+bool goes_on_beside(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying, double radius,
+                    COEDGE* last, bool convex) {
+  // The faces in front of which the edge ends.
+  std::vector<std::unique_ptr<surface>> ends;
+  for (COEDGE const* each : fan_from(last).coedges) {
+    FACE* const face = each->face();
+    bool const is_beside = face == onto || face == staying || last->edge()->coedge(face);
+    if (!is_beside && !smooth(each) && !smooth(each->previous())) ends.push_back(outward_surface(face));
+  }
+  auto const beyond = [](surface const& end, QELposition const& point) {
+    surface_foot const foot = end.find_foot(point, NULL_REF, {.beyond_edges = true});
+    return dot(point - foot.point, foot.normal) > 0.0;
+  };
+
+  std::unique_ptr<surface> const shape = outward_surface(onto);
+  auto const ball_at = [&](QELposition const& point) {
+    return point + (convex ? -radius : radius) * shape->find_foot(point).normal;
+  };
+  // Where the spring comes back to its face, if it does.
+  blend_int const* back = contact->next_int(!rising);
+  while (back && back != contact && back->out()) back = back->next_int(!rising);
+  bool const comes_back = back && back->boundary() && shape->test_point_tol(back->point());
+
+  constexpr double fewest_steps = 32.0;
+  constexpr double most_steps = 1000.0;
+  QELunit_vector const tangent = contact->support()->point_curve->eval_tangent(contact->param());
+  QELunit_vector along = rising ? tangent : -tangent;
+  resting_ball ball(onto, staying, radius, convex);
+  if (!ball.rest(ball_at(contact->point()), along)) return false;
+  QELposition const from[] = {ball.foot(0), ball.foot(1)};
+  double const length = 2.0 * (distance(from[0], last->start()->position()) + radius);
+  double const step = std::max(std::min(length / fewest_steps, radius), length / most_steps);
+  for (double gone = 0.0; gone < length; gone += step) {
+    along = ball.direction(along);
+    if (!ball.rest(ball.centre() + step * along, along)) return false;
+    if (comes_back && distance(ball.centre(), ball_at(back->point())) < step) return true;
+    auto const has_ended = [&](int which) {
+      return std::ranges::any_of(
+          ends, [&](auto const& end) { return beyond(*end, from[which]) != beyond(*end, ball.foot(which)); });
+    };
+    if (has_ended(0) && has_ended(1)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bl_ent_list* face_rollon(bl_ent_list* options) { return bl_ent_list::rollon_option(options, is_FACE); }
@@ -109,6 +214,14 @@ bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos
   if (!is_FACE(contact->support()->entity) || !contact->support()->point_curve->cur()) return false;
   bool result = false;
   trap_errors([&] { result = bends_more(contact, face, uv, convex); });
+  return result;
+}
+
+bool stays_beside_edge(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying, double radius,
+                       COEDGE* last, bool convex) {
+  if (!contact->support()->point_curve->cur()) return false;
+  bool result = false;
+  trap_errors([&] { result = goes_on_beside(contact, rising, onto, staying, radius, last, convex); });
   return result;
 }
 

@@ -26,6 +26,12 @@ bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE 
 // that rolled on to it would turn off from its edge.
 bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos const& uv, bool convex);
 
+// Whether a ball that leaves its face over a smooth edge goes on between that face's neighbour and the one opposite
+// until the spring is back, or until it comes to what ends its edge. `last` is the coedge of the edge that leaves the
+// vertex there.
+bool stays_beside_edge(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying, double radius,
+                       COEDGE* last, bool convex);
+
 // Whether the spring leaves its face across the border of an older round that is of the blend's own convexity and no
 // larger than its ball, which can find no place there. Along the border the ball may fit into the round, and if that
 // lies beside an edge of the sequence, the ball turns about it.

@@ -516,6 +516,15 @@ class transition_table : cap_rf {
     return !far_edge_follow_ons::forbidden();
   }
 
+  // The next face may go on beside the edge just as its own does.
+  bool follows_next_face_along_edge(contact_side side, FACE const* onto, FACE const* staying, COEDGE* last) const {
+    pair_member const& own = b_[side];
+    double const radius = std::fabs(blend_surface_radius(surface_));
+    if (radius == 0.0 || !own.segment_behind || !at_smooth_edge(own.contact) || !leaves_own_face(side)) return false;
+    bool const rising = own.segment_behind->contact(end_behind(side))->param() < own.contact->param();
+    return stays_beside_edge(own.contact, rising, onto, staying, radius, last, convex);
+  }
+
   bool rolls_on_at_open_end(contact_side side, bl_ent_list const& option) const {
     pair_member const& other = b_[opposite(side)];
     if (!open_ends_may_roll_on_to_a_face() || !edge || end_ != bl_end_open || !other.remains ||
@@ -525,14 +534,15 @@ class transition_table : cap_rf {
     if (!other.on_face()) return follows_smooth_face_along_edge(side, option);
     auto const* staying = static_cast<FACE const*>(other.contact->support()->entity);
     auto const* onto = static_cast<FACE const*>(option.entity);
-    if (open_ends_keep_to_their_edge() && leaves_own_face(side) &&
-        bends_round_the_ball(b_[side].contact, onto, option.par.uv, convex)) {
-      return false;
-    }
     COEDGE* coedge = edge->edge->coedge();
     bool const leaving = side == leaving_side;
     if ((coedge->face() == staying) == leaving) coedge = coedge->partner();  // The one that leaves this end's vertex.
     if (faces_have_edge_at_coedge(leaving ? onto : staying, leaving ? staying : onto, coedge)) return false;
+    if (follows_next_face_along_edge(side, onto, staying, coedge)) return true;
+    if (open_ends_keep_to_their_edge() && leaves_own_face(side) &&
+        bends_round_the_ball(b_[side].contact, onto, option.par.uv, convex)) {
+      return false;
+    }
     if (test_rollon_curvature(b_[side].contact, b_[side].in, onto, option.par.uv, true)) return true;
     open_end_caps::note_one();
     return open_end_caps::forbidden();
