@@ -1823,7 +1823,8 @@ inline bool balls_first_rest_where_they_overshoot() { return version_at_least(14
 inline bool faces_carry_balls_up_to_their_far_edge() { return version_at_least(17, 0, 0); }
 
 // Where a wall stands on a face, a ball that is sought past the end of its foot is not put on an edge at which the
-// blend ends. Before, it could be, and most often found no end.
+// blend ends. Nor is any ball put on two edges at one end, where the faces have far edges. Before, it could be, and
+// most often found no end, or took the body below.
 inline bool balls_rest_on_no_edge_at_their_end() { return version_at_least(17, 0, 0); }
 
 // A ball between two planes may stay there where a cylinder that runs square to both lies beyond the edge.

@@ -962,6 +962,21 @@ bool comes_from_an_end(ENTITY const* entity, EDGE const* blended) {
          });
 }
 
+// Whether both are edges of the face at one end of the blended one, though the faces beside that have far edges. A ball
+// that rests there lies past that end, and would cut off the body below it.
+bool lies_past_an_end(ENTITY const* first, ENTITY const* second, EDGE const* blended) {
+  if (!blended || blended->closed()) return false;
+  bool const have_far_edges = std::ranges::all_of(faces_of(blended), [&](FACE const* face) {
+    return std::ranges::any_of(edges_of(face), [&](EDGE const* edge) { return !comes_from_an_end(edge, blended); });
+  });
+  return have_far_edges && std::ranges::any_of(vertices_of(blended), [&](VERTEX const* vertex) {
+           return std::ranges::all_of(std::array{first, second}, [&](ENTITY const* entity) {
+             EDGE const* const edge = entity_cast<EDGE>(entity);
+             return edge && (edge->start() == vertex || edge->end() == vertex);
+           });
+         });
+}
+
 // Beyond a rib that stands on the face, the far edge of the face will do as well, but not one at which the blend ends.
 bool serves_better(ATTRIB_FFBLEND const& att, blend_side side, ENTITY const* found, bool beyond_rib) {
   if (found == att.side_face(side)) return true;
@@ -1206,6 +1221,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   if (!param && leaves_a_shaft(*this)) return nullptr;
   if (tips_of_faces_carry_no_ball() && is_past_a_far_corner(this)) return nullptr;
   if (lies_on_top_of_a_pocket(*this, first, second, centre)) return nullptr;
+  if (balls_rest_on_no_edge_at_their_end() && lies_past_an_end(first, second, blended_edge())) return nullptr;
   ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
   if (!blend) return nullptr;
 

@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_geom/rolling_ball_geometry.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "blnd/blend_stage1_geom/spine_repair.hpp"
@@ -22,6 +24,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/blend_edit.hpp"
 #include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
@@ -78,7 +81,8 @@ class round_maker {
       orvo_printf("\n\trb_spl made is\n\t\t");
       blend_->debug("\t\t", debug_file_ptr);
     }
-    if (round_->radius() < get_fitol(*blend_) || ball_is_wedged()) bl_sys_error(BL_BLEND_TOO_BIG, round_->owner());
+    if (round_->radius() < get_fitol(*blend_) || ball_is_wedged() || ball_turns_back_beside_edge())
+      bl_sys_error(BL_BLEND_TOO_BIG, round_->owner());
     if (blend_->v_closure() == OPEN) {
       stop_in_filled_rounds();
       extend();
@@ -106,6 +110,43 @@ class round_maker {
     QELposition const centre = spine.eval_position(spine.foot_param(edge_mid_pos(edge_)));
     auto const contact = [&](blend_support const& support) { return support.get_surface()->find_foot(centre).point; };
     return same_point(centre, interpolate(0.5, contact(blend_->left_support()), contact(blend_->right_support())));
+  }
+
+  // Where a cone gets too narrow for a ball that also touches a plane, its path turns back, and leads away on the other
+  // side. What it has not come to by then of the edge would go with the rest of the body. If the edge on the other side
+  // lies between the same two faces, the result tells.
+  bool ball_turns_back_beside_edge() const {
+    constexpr int steps = 16;
+    if (!edge_ || !is_linear_edge(edge_) || round_->lop() || blend_->v_closure() != OPEN) return false;
+    std::vector<FACE*> const beside = faces_of(edge_);
+    auto const narrows = [](FACE const* face) {
+      return is_CONE(face->geometry()) && !is_cylinder(&face->geometry()->equation());
+    };
+    if (std::ranges::count_if(beside, narrows) != 1 ||
+        std::ranges::none_of(beside, [](FACE const* face) { return is_PLANE(face->geometry()); }))
+      return false;
+    auto const leads_on = [&](EDGE const* other) {
+      return other != edge_ && std::ranges::is_permutation(faces_of(other), beside);
+    };
+    if (std::ranges::any_of(edges_of(beside.front()), leads_on)) return false;
+
+    curve const &spine = blend_->spine(), &path = edge_->geometry()->equation();
+    QELinterval const range = blend_->v_range(), edge = edge_->curve_range();
+    QELunit_vector const along = path.eval_direction(edge.mid_pt());
+    auto const advance = [&](double v) { return dot(spine.eval_direction(v), along); };
+    for (int step = 0; step < steps; ++step) {
+      double last = range.interpolate(1.0 * step / steps), next = range.interpolate((step + 1.0) / steps);
+      bool const comes_from_end = advance(last) < 0.0;
+      if ((advance(next) < 0.0) == comes_from_end) continue;
+      for (int halving = 0; halving < 2 * steps; ++halving) {
+        double const middle = 0.5 * (last + next);
+        ((advance(middle) < 0.0) == comes_from_end ? last : next) = middle;
+      }
+      QELposition const turn = spine.eval_position(next);
+      QELposition const missed = path.eval_position(comes_from_end ? edge.start_pt() : edge.end_pt());
+      if ((comes_from_end ? 1.0 : -1.0) * dot(turn - missed, along) > QELresfit) return true;
+    }
+    return false;
   }
 
   // A vertex blend will cut the round back, wherever it ends.
