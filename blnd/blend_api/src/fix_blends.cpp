@@ -1370,6 +1370,25 @@ class marked_blends {
       fix_to_the_ends(body_, entities_, may_reshape_);
     });
   }
+  bool may_fade_out_at_one_end() const {
+    return find_no_end_apart() && may_fade_out() && come_between_opposite_blends_twice(entities_);
+  }
+  run_record run_until_they_fade_out_at_one_end() {
+    squared_ends const stopped;
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record made;
+    for (bool const at_second : {false, true}) {
+      made = attempt([&] {
+        end_square_at_one(entities_, at_second);
+        blend_until_they_fade_out(
+            body_, entities_, [&](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); });
+      });
+      if (made.result.ok()) return made;
+    }
+    // Square ends on both sides are to have their turn.
+    retry_allowance::give_back_since(before);
+    return made;
+  }
   run_record run_to_square_ends() {
     squared_ends const stopped;
     return attempt([&] {
@@ -1670,6 +1689,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"up to where older blends begin", &marked_blends::come_to_borders_at_slant, &marked_blends::run_up_to_borders},
     {"until they fade out", &marked_blends::may_fade_out, &marked_blends::run_until_they_fade_out},
     {"to one square end", &marked_blends::find_one_end_apart, &marked_blends::run_to_one_square_end},
+    {"until they fade out at one end", &marked_blends::may_fade_out_at_one_end,
+     &marked_blends::run_until_they_fade_out_at_one_end},
     {"to square ends", &marked_blends::find_no_end_apart, &marked_blends::run_to_square_ends},
     {"past the next wall", &marked_blends::come_to_no_wall, &marked_blends::run_past_next_walls},
     {"past the ends of floors", &marked_blends::come_to_ends_of_floors, &marked_blends::run_past_ends_of_floors},

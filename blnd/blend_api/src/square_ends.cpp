@@ -214,6 +214,16 @@ void end_square_between_opposite_blends(ENTITY_LIST const& blended) {
   set_stop_angles(ends_with(blended, ends_between_opposite_blends), square);
 }
 
+bool come_between_opposite_blends_twice(ENTITY_LIST const& blended) {
+  std::vector<end_of_blend> const ends = ends_with(blended, ends_between_opposite_blends);
+  return ends.size() == 2 && ends[0].first == ends[1].first && ends_with(blended, ends_square).size() == 2;
+}
+
+void end_square_at_one(ENTITY_LIST const& blended, bool at_second) {
+  auto const [blend, end] = ends_with(blended, ends_between_opposite_blends)[at_second];
+  end_square(*blend, end);
+}
+
 bool come_to_feet(ENTITY_LIST const& blended) {
   return !ends_with(blended, [](ATTRIB_FFBLEND const& blend, blend_end end) {
             EDGE* const edge = blend.blended_edge();

@@ -27,6 +27,11 @@ bool comes_between_opposite_blends(EDGE* edge, blend_end end);
 bool may_end_square_on_one_side(ENTITY_LIST const& blended);
 void end_square_between_opposite_blends(ENTITY_LIST const& blended);
 
+// Whether just the two ends of one edge are to be closed, and both are like that. The blend may still go on over the
+// older ones at either.
+bool come_between_opposite_blends_twice(ENTITY_LIST const& blended);
+void end_square_at_one(ENTITY_LIST const& blended, bool at_second);
+
 // The same for straight edges that end where their wall bends slightly towards the blend. The face beyond, carried on
 // under the edge, would close the blend, but leave the more of the edge sharp the wider that is, and at last all of it.
 bool come_to_slight_bends(ENTITY_LIST const& blended);
