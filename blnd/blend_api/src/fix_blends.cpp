@@ -19,6 +19,7 @@
 #include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/crowded_sides.hpp"
+#include "blnd/blend_api/src/cusped_fillets.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
 #include "blnd/blend_api/src/fading_edges.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
@@ -738,6 +739,28 @@ class marked_blends {
                     }).result);
     });
     made.is_final = !made.result.ok();
+    return made;
+  }
+
+  bool leave_nothing_at_cusps() const {
+    return may_reshape_ && use_up_cusps_of_fillets(entities_) && is_solid_body(body_);
+  }
+  bool come_to_cusps_of_fillets() const {
+    return may_reshape_ && meet_in_cusps_of_fillets(entities_) && !use_up_cusps_of_fillets(entities_) &&
+           is_solid_body(body_);
+  }
+  // That request has looked at what was made. The ends of the fillets are gone.
+  run_record run_with_cusped_fillets() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    retry_allowance::inheritance const rest(tried.allowance);
+    run_record const made = record_run([&] {
+      blend_with_cusped_fillets(body_, entities_, [&](BODY* body, ENTITY_LIST const& all) {
+        asked_blends::replacement const again(asked_);
+        fix_to_the_ends(body, all, true);
+      });
+    });
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
     return made;
   }
 
@@ -1616,6 +1639,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"mouth by mouth first", &marked_blends::leave_a_hole_no_land_together, &marked_blends::run_mouths_in_turn},
     {"up to the round of the other mouth first", &marked_blends::leave_a_hole_no_land,
      &marked_blends::run_up_to_other_mouth},
+    {"with older fillets that end in cusps first", &marked_blends::leave_nothing_at_cusps,
+     &marked_blends::run_with_cusped_fillets},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"round tight corners of tangent walls", &marked_blends::outgrow_almost_tangent_walls,
@@ -1653,6 +1678,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"all to square ends", &marked_blends::find_no_end_together, &marked_blends::run_to_square_ends},
     {"with older faces apart", &marked_blends::have_joined_older_faces, &marked_blends::run_with_faces_apart},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
+    {"with older fillets that end in cusps", &marked_blends::come_to_cusps_of_fillets,
+     &marked_blends::run_with_cusped_fillets, keeps_the_error, at_any_cost},
     {"the network that has failed", &marked_blends::has_network_failed_apart, &marked_blends::run_failed_network},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"corner by corner", &marked_blends::have_odd_corners, &marked_blends::run_corner_by_corner},
