@@ -986,8 +986,9 @@ class marked_blends {
   bool have_odd_edges() const { return may_need_no_patches() && !order_without_patches(entities_).empty(); }
   run_record run_odd_edges_first() { return run_in_groups(order_without_patches); }
 
-  // A patch between blends of one convexity is needed in any order.
-  bool lacks_patch_of_one_convexity() const {
+  // A patch between blends of one convexity is needed in any order, and so is a larger one. Only beside such has no
+  // other way parted the corners of three.
+  bool lacks_needed_patch() const {
     blend_error_info const* const known = blend_error_of(tried.told.result);
     VERTEX* const vertex = known ? entity_cast<VERTEX>(known->entity0()) : nullptr;
     if (!vertex || vertex->is_lost()) return false;
@@ -995,10 +996,13 @@ class marked_blends {
     for (EDGE* edge : edges_around(vertex)) {
       if (entities_.contains(edge)) around.add(edge);
     }
-    return around.iteration_count() > 2 && !edges_mix_blends(around);
+    if (around.iteration_count() < 3) return false;
+    std::optional<all_corners_parted> apart;
+    if (have_larger_patches(entities_)) apart.emplace();
+    return around.iteration_count() > 3 || !edges_mix_blends(around);
   }
   bool have_odd_corners() const {
-    return may_need_no_patches() && !lacks_patch_of_one_convexity() && !order_corner_by_corner(entities_).empty();
+    return may_need_no_patches() && !lacks_needed_patch() && !order_corner_by_corner(entities_).empty();
   }
   run_record run_corner_by_corner() { return run_in_groups(order_corner_by_corner); }
   bool have_steps_without_land() const { return may_need_no_patches() && !order_with_parted_mitres(entities_).empty(); }

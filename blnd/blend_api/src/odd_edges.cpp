@@ -46,6 +46,7 @@ struct rounded_corner {
   std::vector<EDGE*> edges;
 
   bool has_patch() const { return edges.size() == 3; }
+  bool has_larger_patch() const { return edges.size() > 3; }
   EDGE* odd_edge() const { return has_patch() ? odd_edge_of(edges) : nullptr; }
   int count_in(ENTITY_LIST const& chosen) const {
     return static_cast<int>(std::ranges::count_if(edges, [&](EDGE* edge) { return chosen.contains(edge); }));
@@ -111,7 +112,7 @@ bool take_along(ENTITY_LIST& first, rounded_corner const& corner, bool parts_mit
   return first.iteration_count() > known;
 }
 
-// None if the rounds are not equal, or more edges meet at a corner.
+// None if the rounds are not equal, or leave some edges of a corner out.
 std::vector<rounded_corner> corners_rounded_alike(ENTITY_LIST const& blended) {
   std::optional<double> radius;
   ENTITY_LIST vertices;
@@ -128,7 +129,8 @@ std::vector<rounded_corner> corners_rounded_alike(ENTITY_LIST const& blended) {
     std::vector<EDGE*> const around = edges_around(vertex);
     rounded_corner corner{vertex, {}};
     std::ranges::copy_if(around, std::back_inserter(corner.edges), [&](EDGE* edge) { return blended.contains(edge); });
-    if (corner.edges.size() > 2 && (around.size() != 3 || outgrow_touching_edges(vertex, blended))) return {};
+    if (corner.edges.size() > 2 && (around.size() != corner.edges.size() || outgrow_touching_edges(vertex, blended)))
+      return {};
     corners.push_back(corner);
   }
   return corners;
@@ -151,13 +153,23 @@ std::vector<ENTITY_LIST> in_stages(ENTITY_LIST const& blended, std::vector<round
                                    bool parts_patches) {
   std::vector<int> stages(blended.count());
   auto const stage_of = [&](EDGE* edge) -> int& { return stages[blended.lookup(edge)]; };
+  // Any edge of a corner of one convexity may come before the two others. Beside larger patches, it is best one that
+  // has to come early anyway, or these would be put off again and again.
+  ENTITY_LIST early;
+  if (std::ranges::any_of(corners, &rounded_corner::has_larger_patch)) {
+    for (rounded_corner const& corner : corners) {
+      early.add(corner.odd_edge());
+      if (corner.has_larger_patch()) early.add(ENTITY_LIST(corner.edges));
+    }
+  }
+  auto const rank_of = [&](EDGE* edge) { return std::pair(stage_of(edge), !early.contains(edge)); };
   int count = 1;
   for (bool settled = false; !settled;) {
     settled = true;
     for (rounded_corner const& corner : corners) {
       EDGE* const odd = corner.odd_edge();
       EDGE* const first =
-          odd || !parts_patches || !corner.has_patch() ? odd : *std::ranges::min_element(corner.edges, {}, stage_of);
+          odd || !parts_patches || !corner.has_patch() ? odd : *std::ranges::min_element(corner.edges, {}, rank_of);
       int stage = odd ? stage_of(odd) + 1 : 0;
       for (EDGE* edge : corner.edges) {
         if (edge != first) stage = std::max(stage, stage_of(edge));
@@ -180,10 +192,15 @@ std::vector<ENTITY_LIST> in_stages(ENTITY_LIST const& blended, std::vector<round
 
 }  // namespace
 
+bool have_larger_patches(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(corners_rounded_alike(blended), &rounded_corner::has_larger_patch);
+}
+
 namespace {
 
 std::vector<ENTITY_LIST> order_by_odd_edges(ENTITY_LIST const& blended, bool parts_mitres) {
   std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
+  if (std::ranges::any_of(corners, &rounded_corner::has_larger_patch)) return {};
   ENTITY_LIST first, corners_of_pads;
   for (rounded_corner const& corner : corners) {
     EDGE* const odd = corner.odd_edge();

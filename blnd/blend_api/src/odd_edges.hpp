@@ -18,6 +18,9 @@ namespace qel {
 
 class EDGE;
 
+// Whether a patch joins more than three equal rounds somewhere.
+bool have_larger_patches(ENTITY_LIST const& blended);
+
 // The edges in groups that need no patches if they are rounded one after the other. None if the rounds are not equal,
 // or have no room for that.
 std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended);
