@@ -514,8 +514,7 @@ bool are_parted_by_mitre(face_record const& first, face_record const& second, CO
 
 // Beyond the edge at which they part, two curved faces may come to meet again.
 bool may_meet_again(face_record const& first, face_record const& second) {
-  auto const is_plainly_curved = [](surface const& shape) { return !shape.parametric() && !SUR_is_plane(shape); };
-  if (!is_plainly_curved(first.shape()) || !is_plainly_curved(second.shape())) return false;
+  if (SUR_is_plane(first.shape()) || SUR_is_plane(second.shape())) return false;
   std::vector<COEDGE*> const coedges = coedges_of(first.face);
   auto const meeting =
       std::ranges::find_if(coedges, [&](COEDGE const* coedge) { return meets_at_angle(coedge, second); });
