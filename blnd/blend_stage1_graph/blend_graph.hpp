@@ -65,9 +65,11 @@ class blend_edge {
     bool end_dir_set() const { return !same_vector(end_dir, null_unitvec); }
   };
 
-  EDGE* edge = nullptr;
-  relative_sense sense = FORWARD;  // REVERSED when the sequence runs against the edge.
-  bool start_corner = false;       // The neighbour at that end does not continue tangentially.
+  blend_edge(blend_seq* seq, EDGE* edge, relative_sense sense) : edge(edge), sense(sense), seq(seq) {}
+
+  EDGE* const edge;
+  relative_sense sense;       // REVERSED when the sequence runs against the edge.
+  bool start_corner = false;  // The neighbour at that end does not continue tangentially.
   bool end_corner = false;
   bl_endcap_code start_endcap = bl_endcap_none;
   bl_endcap_code end_endcap = bl_endcap_none;
@@ -76,7 +78,7 @@ class blend_edge {
   blend_edge* prev = nullptr;
   blend_edge* next = nullptr;
   sampled_spine_data spine_data;
-  blend_seq* seq = nullptr;
+  blend_seq* seq;
 
   blend_edge* neighbour(blend_end end) const { return end == at_end ? next : prev; }
   bool corner(blend_end end) const { return end == at_end ? end_corner : start_corner; }
@@ -202,7 +204,7 @@ class blend_graph {
   std::deque<blend_seq> seq_store_;
   std::deque<blend_node> node_store_;
   std::deque<blend_edge> edge_store_;
-  std::unordered_map<EDGE const*, blend_edge*> edge_index_;  // Only a hint, since the edges may be replaced.
+  std::unordered_map<EDGE const*, blend_edge*> edge_index_;
 };
 
 inline blend_seq_end& blend_seq_end::link() const { return end ? seq->end_link : seq->start_link; }

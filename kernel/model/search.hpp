@@ -15,10 +15,14 @@ namespace qel {
 class COEDGE;
 class EDGE;
 class FACE;
+class LOOP;
 
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test);
 EDGE* first_edge_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
 ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
+
+// Those of a face's loops that are listed, in its order. One needs no walk past the others, which may be thousands.
+std::vector<LOOP*> loops_among(FACE const* face, ENTITY_LIST const& listed);
 
 // For asking the same of the faces of a large body again and again. One that has failed the test is not asked again
 // until it changes.

@@ -36,6 +36,8 @@ QELbox get_body_box(BODY const* body, opt_ref<QELtransf const> transf = NULL_REF
 std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double margin);
 // The loops of a plane face that has many, with their boxes; null for any other face.
 std::shared_ptr<boxed_loops const> many_loops_of(FACE const* face);
+// The loops of a face whose boxes meet a region, in order.
+std::vector<LOOP*> loops_near(FACE const* face, QELbox const& region);
 // The coedges of a face, in order. Where it has many loops or a long one, stretches whose boxes fail the test are left
 // out. A box that holds one that passes must pass too.
 std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox const&)> const& near);

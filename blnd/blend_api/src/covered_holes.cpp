@@ -120,6 +120,9 @@ class drilled_faces {
     return drilled_.back();
   }
 
+  // For a caller that then looks for a hole near one place, which is quick where a plane has many loops.
+  bool may_contain(FACE* face) { return many_loops_of(face) || contains(face); }
+
  private:
   edge_convexity_class rims_;
   ENTITY_LIST asked_;
@@ -166,18 +169,19 @@ bool go_round_together(EDGE const* edge, std::vector<COEDGE*> const& rims) {
 bool reaches_a_sunk_hole(EDGE* edge) {
   double const reach = reach_of_blend(edge);
   if (!std::isfinite(reach)) return false;
+  QELbox const region = enlarge_box(get_edge_box(edge), reach);
   return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
     FACE const* const land = side->face();
     auto const is_slope = [&](COEDGE const* rim) {
       return rim->partner() && blend_edge_convexity(rim->edge()) == convex_edge_class &&
              !perpendicular(coedge_mid_norm(rim->partner()), coedge_mid_norm(side), QELresnor);
     };
-    return is_PLANE(land->geometry()) && std::ranges::any_of(loops_of(land), [&](LOOP const* loop) {
-             if (!is_hole_loop(loop)) return false;
+    return is_PLANE(land->geometry()) && std::ranges::any_of(loops_near(land, region), [&](LOOP const* loop) {
              std::vector<COEDGE*> const rims = ring_of(loop->start());
-             return std::ranges::all_of(rims, is_slope) && !go_round_together(edge, rims) && !way_behind(rims) &&
-                    std::ranges::any_of(rims,
-                                        [&](COEDGE const* rim) { return comes_under(rim->edge(), {edge}, reach); });
+             return std::ranges::all_of(rims, is_slope) && is_hole_loop(loop) && !go_round_together(edge, rims) &&
+                    !way_behind(rims) && std::ranges::any_of(rims, [&](COEDGE const* rim) {
+                      return comes_under(rim->edge(), {edge}, reach);
+                    });
            });
   });
 }
@@ -845,8 +849,7 @@ bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, ED
   return std::ranges::any_of(meeting_lines_on(land, corner, edge, other), [&](meeting_line const& line) {
     constexpr int samples = 16;
     QELbox const region(line.from, line.to);
-    auto const is_near = [&](LOOP const* loop) { return loop != outline && (get_loop_box(loop) && region); };
-    if (std::ranges::none_of(loops_of(land), is_near)) return false;
+    if (std::ranges::all_of(loops_near(land, region), [&](LOOP const* loop) { return loop == outline; })) return false;
     for (int i = 1; i <= samples; ++i) {
       if (lies_in_hole(interpolate(1.0 * i / samples, line.from, line.to), land, rims)) return true;
     }
@@ -1146,7 +1149,7 @@ bool reach_sunk_holes(ENTITY_LIST const& blended) {
   drilled_faces drilled;
   return std::ranges::any_of(edges_in(blended), [&](EDGE* edge) {
     return blend_edge_convexity(edge) == concave_edge_class &&
-           std::ranges::any_of(faces_of(edge), [&](FACE* land) { return drilled.contains(land); }) &&
+           std::ranges::any_of(faces_of(edge), [&](FACE* land) { return drilled.may_contain(land); }) &&
            reaches_a_sunk_hole(edge);
   });
 }
@@ -1163,7 +1166,7 @@ bool corners_lie_in_holes(ENTITY_LIST const& blended) {
   return std::ranges::any_of(edges, [&](EDGE const* edge) {
     if (blend_edge_convexity(edge) != concave_edge_class) return false;
     std::vector<FACE*> lands = faces_of(edge);
-    std::erase_if(lands, [&](FACE* land) { return !drilled.contains(land); });
+    std::erase_if(lands, [&](FACE* land) { return !drilled.may_contain(land); });
     return !lands.empty() && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* corner) {
       return std::ranges::any_of(edges_around(corner), [&](EDGE* other) {
         if (other == edge || !blended.contains(other)) return false;
@@ -1272,7 +1275,7 @@ bool round_corners_lie_under_bosses(ENTITY_LIST const& blended) {
   auto const meet_below_one = [&](EDGE const* edge, VERTEX const* corner, EDGE const* other) {
     if (other == edge || !blended.contains(other) || (is_linear_edge(edge) && is_linear_edge(other))) return false;
     return std::ranges::any_of(faces_of(edge), [&](FACE* land) {
-      return built_on.contains(land) && meet_in_a_hole(land, corner, edge, other, concave_edge_class);
+      return built_on.may_contain(land) && meet_in_a_hole(land, corner, edge, other, concave_edge_class);
     });
   };
   // The round of an upright edge could leave nothing below the boss.

@@ -499,6 +499,7 @@ std::optional<alike_networks> order_by_likeness(std::vector<ENTITY_LIST> graphs,
 void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several, api_step make_in_turn) {
   if (!several) return check_outcome(make_in_turn());
   networks_made_in_turn const in_turn;
+  solids_blended_in_turn const solids(edges);
   faces_made_in_turn const since_now(edges);
   check_outcome(asked_blends(edges, meaning, asked_blends::parts::are_apart).make(make_in_turn).result);
 }

@@ -1539,6 +1539,9 @@ class marked_blends {
   }
 
  private:
+  static bool is_solid_body(BODY const* body) {
+    return solids_blended_in_turn::contain(body) || qel::is_solid_body(body);
+  }
   bool walls_can_be_made_tangent() const { return may_reshape_ && walls_may_be_made_tangent() && is_solid_body(body_); }
   bool walls_can_be_joined() const { return !walls_joined::any() && !wall_joints_near(body_, entities_).edges.empty(); }
 

@@ -1014,6 +1014,16 @@ faces_made_in_turn::faces_made_in_turn(ENTITY_LIST const& marked) {
 }
 bool faces_made_in_turn::contain(FACE const* face) { return face->serial_number() > newest_mark_; }
 
+solids_blended_in_turn::solids_blended_in_turn(ENTITY_LIST const& marked) {
+  ENTITY_LIST owners;
+  for (ENTITY const* entity : marked) owners.add(get_owner(entity));
+  for (ENTITY* owner : owners) {
+    if (is_solid_body(owner)) bodies_.add(owner);
+  }
+  innermost_ = this;
+}
+bool solids_blended_in_turn::contain(BODY const* body) { return innermost_ && innermost_->bodies_.contains(body); }
+
 bool meet_in_pairs(ENTITY_LIST const& entities) {
   std::vector<VERTEX const*> ends;
   for (ENTITY const* entity : entities) {

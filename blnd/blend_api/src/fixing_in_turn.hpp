@@ -43,6 +43,23 @@ class networks_made_in_turn : public counted_scope<networks_made_in_turn> {};
 // While the order of these is not the one asked for, since they could not be made in that.
 class networks_in_another_order : public counted_scope<networks_in_another_order> {};
 
+// The bodies that were solid when a call began to make its networks one after the other. Each fix checks that they
+// still are, where it has changed them. To ask that again for the next one would take a walk over the whole body.
+class solids_blended_in_turn {
+ public:
+  explicit solids_blended_in_turn(ENTITY_LIST const& marked);
+  solids_blended_in_turn(solids_blended_in_turn const&) = delete;
+  solids_blended_in_turn& operator=(solids_blended_in_turn const&) = delete;
+  ~solids_blended_in_turn() { innermost_ = outer_; }
+
+  static bool contain(BODY const* body);
+
+ private:
+  static inline solids_blended_in_turn const* innermost_ = nullptr;
+  solids_blended_in_turn const* outer_ = innermost_;
+  ENTITY_LIST bodies_;
+};
+
 // Tells the faces that have come since some edges were marked, from then on.
 class faces_made_in_turn {
  public:

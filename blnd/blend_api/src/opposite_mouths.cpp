@@ -18,6 +18,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -98,11 +99,19 @@ std::optional<QELunit_vector> axis_of(FACE const* wall, ENTITY_LIST const& blend
     return shape.cylinder() && shape.circular() && is_hollow ? std::optional(shape.base.normal) : std::nullopt;
   }
   if (!is_PLANE(wall->geometry())) return std::nullopt;
-  for (COEDGE const* side : coedges_of(wall)) {
-    // The loop of a damaged body may be open.
-    EDGE const* const next = side->next() ? side->next()->edge() : nullptr;
-    if (next && blended.contains(side->edge()) && !blended.contains(next) && is_linear_edge(next))
-      return edge_mid_dir(next);
+  ENTITY_LIST blended_loops;
+  for (EDGE const* edge : blended.array<EDGE>()) {
+    for (COEDGE const* side : coedges_of(edge)) {
+      if (side->face() == wall) blended_loops.add(side->loop());
+    }
+  }
+  for (LOOP const* loop : loops_among(wall, blended_loops)) {
+    for (COEDGE const* side : coedges_of(loop)) {
+      // The loop of a damaged body may be open.
+      EDGE const* const next = side->next() ? side->next()->edge() : nullptr;
+      if (next && blended.contains(side->edge()) && !blended.contains(next) && is_linear_edge(next))
+        return edge_mid_dir(next);
+    }
   }
   return std::nullopt;
 }

@@ -211,20 +211,12 @@ blend_node* blend_graph::make_node(VERTEX* vertex, blend_node_kind kind) {
 }
 
 blend_edge* blend_graph::make_edge(blend_seq* seq, EDGE* edge, relative_sense sense) {
-  blend_edge& made = edge_store_.emplace_back();
-  made.edge = edge;
-  made.sense = sense;
-  made.seq = seq;
-  return edge_index_[edge] = &made;
+  return edge_index_[edge] = &edge_store_.emplace_back(seq, edge, sense);
 }
 
 blend_edge* blend_graph::find_edge(EDGE const* edge) const {
-  auto const hint = edge_index_.find(edge);
-  if (hint != edge_index_.end() && hint->second->edge == edge) return hint->second;
-  for (blend_seq const* seq = seqs; seq; seq = seq->next) {
-    if (blend_edge* found = seq->find_edge(edge)) return found;
-  }
-  return nullptr;
+  auto const found = edge_index_.find(edge);
+  return found == edge_index_.end() ? nullptr : found->second;
 }
 
 blend_edge* blend_graph::find_edge(ATTRIB_BLEND* att) const {

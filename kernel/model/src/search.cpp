@@ -98,6 +98,15 @@ ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> c
   return found;
 }
 
+std::vector<LOOP*> loops_among(FACE const* face, ENTITY_LIST const& listed) {
+  if (listed.iteration_count() == 1) return {static_cast<LOOP*>(listed.first())};
+  std::vector<LOOP*> found;
+  for (LOOP* loop : loops_of(face)) {
+    if (listed.contains(loop)) found.push_back(loop);
+  }
+  return found;
+}
+
 std::vector<FACE*> faces_with_attribs(ENTITY const* holder) { return select_faces(holder, {nullptr, true}); }
 
 std::vector<FACE*> faces_perhaps_in(ENTITY const* holder, QELbox const& region) {

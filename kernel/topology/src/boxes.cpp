@@ -231,10 +231,8 @@ QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
     for (EDGE const* edge : edges_of(of)) box |= turned_edge_box(edge, rotation);
   };
   if (std::shared_ptr<boxed_loops const> const loops = many_loops_of(face)) {
-    loops->for_near([](QELbox const&) { return true; },
-                    [&](boxed_loop const& each, std::size_t) {
-                      if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
-                    });
+    auto const reaches_out = [&](QELbox const& each) { return !(box >> moved(each, rotation)); };
+    loops->for_near(reaches_out, [&](boxed_loop const& each, std::size_t) { add_edges(each.loop); });
   } else if (std::shared_ptr<boxed_loops const> const stretches = boxed_stretches(face);
              stretches && !stretches->hull_corners.empty()) {
     box = turned_box_of_polygon(stretches->hull_corners, rotation);
@@ -297,6 +295,18 @@ std::shared_ptr<boxed_loops const> many_loops_of(FACE const* face) {
   if (!face->loop_bounds() && is_plane_with_many_loops(face)) bound_loop_by_loop(face);
   std::shared_ptr<boxed_loops const> const loops = face->loop_bounds();
   return loops && loops->count() > 0 ? loops : nullptr;
+}
+
+std::vector<LOOP*> loops_near(FACE const* face, QELbox const& region) {
+  std::vector<LOOP*> loops;
+  if (std::shared_ptr<boxed_loops const> const all = many_loops_of(face)) {
+    all->for_near([&](QELbox const& each) { return each && region; },
+                  [&](boxed_loop const& each, std::size_t) { loops.push_back(each.loop); });
+  } else {
+    loops = loops_of(face);
+    std::erase_if(loops, [&](LOOP const* loop) { return !(get_loop_box(loop) && region); });
+  }
+  return loops;
 }
 
 std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox const&)> const& near) {
