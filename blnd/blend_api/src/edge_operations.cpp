@@ -729,7 +729,8 @@ class edge_call {
 
  private:
   // Whether what has failed lies apart from all others, so that their order makes no difference to it. How far those
-  // reach that are too wide for the ends of what they go round is not known.
+  // reach that are too wide for the ends of what they go round is not known. Pieces of an edge that a notch has cut may
+  // need each other, however far apart they lie: they can be made past it as long as none of them is gone.
   bool has_failed_apart() const {
     auto const is_listed = [&](ENTITY const* entity) { return !is_EDGE(entity) || edges_.contains(entity); };
     if (failed_.empty() || !std::ranges::all_of(failed_, is_listed)) return false;
@@ -741,7 +742,8 @@ class edge_call {
     std::ignore = bulletin_block([&] {
       check_outcome(mark_());
       auto const ends_somewhere = [](EDGE const* edge) { return std::isfinite(reach_of_blend(edge)); };
-      is_apart = std::ranges::all_of(edges_.array<EDGE>(), ends_somewhere) && lie_apart(failed_, others);
+      is_apart = std::ranges::all_of(edges_.array<EDGE>(), ends_somewhere) && lie_apart(failed_, others) &&
+                 !edges_are_notched(failed_);
       bl_sys_error(BL_UNFIN_SHEET);  // to undo the marks
     });
     return is_apart;
