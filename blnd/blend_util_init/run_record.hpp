@@ -38,6 +38,8 @@ struct run_record {
   bool edges_used_up = false;
   // A ball has rolled on to an edge, or was to.
   bool edge_followed = false;
+  // One ball for a whole chain has stopped at its end, although the edge leads on between older rounds.
+  bool stopped_short = false;
   // A ball was cut off where it should have come to rest on an edge.
   bool cut_at_far_edge = false;
   // Convex and concave blends were kept together for a corner that needs them all.

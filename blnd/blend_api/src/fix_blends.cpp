@@ -488,6 +488,7 @@ class marked_blends {
 
   run_record run_as_asked() {
     bool const may_fill_holes = may_reshape_ && holes_stay_open_below_blends() && all_are(concave_edge_class);
+    bool const could_fade_out = may_fade_out();
     run_record made;
     retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record const kept = record_run([&] {
@@ -496,9 +497,11 @@ class marked_blends {
       is_in_parts_ = made.made_in_parts && edges_are_blended_in_one_piece() && tried.allowance.left();
       has_removed_features_ =
           !is_in_parts_ && may_fill_holes && std::ranges::count(get_warnings(), BL_FEATURE_REMOVED) > 0;
-      if (is_in_parts_ || has_removed_features_) bl_sys_error(BL_UNFIN_SHEET);
+      has_stopped_short_ = !is_in_parts_ && !has_removed_features_ && made.stopped_short && could_fade_out;
+      if (is_in_parts_ || has_removed_features_ || has_stopped_short_) bl_sys_error(BL_UNFIN_SHEET);
     });
-    if (is_in_parts_ || has_removed_features_) made.result = kept.result;
+    if (is_in_parts_ || has_removed_features_ || has_stopped_short_) made.result = kept.result;
+    if (has_stopped_short_) return made;
     // Nothing ends in a vertex that was marked, or the faces are tangent along an edge. The other ways might merely
     // pass over that.
     made.is_final = made.code() == BL_EMPTY_SHEET || (made.code() == BL_SMOOTH_EDGE && has_smooth_edge());
@@ -518,8 +521,10 @@ class marked_blends {
     tunnels_stay_.emplace();  // in the ways below, too
     return run_all();
   }
+  // One ball has stopped in a notch, where the blend of the next edge would take it out to a point.
+  bool have_stopped_short() const { return has_stopped_short_; }
   // This has come out once. With less left for its own retries, it might not again.
-  run_record run_in_parts() {
+  run_record run_once_more() {
     retry_allowance::give_back_since(before_);
     return run_all();
   }
@@ -1615,6 +1620,7 @@ class marked_blends {
   ENTITY_LIST failed_apart_;
   bool failure_apart_is_final_ = true;
   bool has_removed_features_ = false;
+  bool has_stopped_short_ = false;
 };
 
 constexpr way<marked_blends> ways_to_blend[] = {
@@ -1655,6 +1661,9 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},
     {"until they fade out, not past features", &marked_blends::may_fade_out_before_features,
      &marked_blends::run_until_they_fade_out},
+    {"until they fade out, not in a notch", &marked_blends::have_stopped_short,
+     &marked_blends::run_until_they_fade_out},
+    {"in a notch", &marked_blends::have_stopped_short, &marked_blends::run_once_more, keeps_the_error, at_any_cost},
     {"with features removed", &marked_blends::have_removed_features, &marked_blends::run_again, keeps_the_error,
      at_any_cost},
     {"with balls in ridged corners", &marked_blends::have_balls_for_sheets, &marked_blends::run_with_balls_in_corners},
@@ -1664,7 +1673,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"past holes, in one piece", &marked_blends::are_parted_by_holes, &marked_blends::run_past_recesses},
     {"straight on, in one piece", &marked_blends::were_parted_by_an_edge, &marked_blends::run_straight_on_in_one_piece},
     {"in one piece", &marked_blends::were_made_in_parts, &marked_blends::run_with_near_caps},
-    {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_in_parts, keeps_the_error, at_any_cost},
+    {"in parts", &marked_blends::were_made_in_parts, &marked_blends::run_once_more, keeps_the_error, at_any_cost},
     {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
     {"up to sloping rims", &marked_blends::find_no_end_at_rims, &marked_blends::run_up_to_sloping_rims},
     {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},

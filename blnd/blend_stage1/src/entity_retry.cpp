@@ -25,6 +25,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/deletion.hpp"
@@ -365,6 +366,19 @@ bool misses_a_turn_of(ENTITY_LIST const& chain, BODY const* sheet) {
   });
 }
 
+// Whether the sheet ends before an edge into which the chain runs on between older rounds: it does not touch these.
+bool stops_short(ENTITY_LIST const& chain, BODY const* sheet) {
+  auto const is_touched = [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(sheet), [&](COEDGE const* coedge) {
+      return is_spring(coedge) && face->geometry() &&
+             face->geometry()->equation().test_point_tol(coedge->edge()->mid_pos());
+    });
+  };
+  return std::ranges::any_of(continued(chain).array<EDGE>(), [&](EDGE const* edge) {
+    return !chain.contains(edge) && std::ranges::none_of(faces_of(edge), is_touched);
+  });
+}
+
 QELpar_vec travel_on(surface const& support, std::vector<COEDGE const*> const& coedges) {
   QELpar_vec sum(0.0, 0.0);
   for (COEDGE const* coedge : coedges) {
@@ -461,6 +475,8 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
       (leaves(chain->entities, second_sheet) || misses_a_turn_of(chain->entities, second_sheet) ||
        winds_unlike_ring(*chain, second_sheet) || leaves_part_of_rim(chain->entities, second_sheet)))
     n_failed = 1;
+  if (second_sheet && n_failed == 0 && stops_short(chain->entities, second_sheet))
+    note_in_record(&run_record::stopped_short);
   for (ENTITY* instruction : over_ridges) instruction->lose();
   return second_sheet;
 }
