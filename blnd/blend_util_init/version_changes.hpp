@@ -1111,8 +1111,8 @@ inline bool springs_do_not_follow_into_a_mitre() { return version_at_least(15, 0
 // At an open end, one spring may roll on to the next face while the other stays on its own.
 inline bool open_ends_may_roll_on_to_a_face() { return version_at_least(11, 0, 3); }
 
-// It does not roll on to a face that bends away from its own and from the edge, as an earlier round does, but is cut
-// off by it.
+// It rolls on to a face that goes on beside the edge as its own does. It does not roll on to one that bends away from
+// its own and from the edge, as an earlier round does, but is cut off by it.
 inline bool open_ends_keep_to_their_edge() { return version_at_least(17, 0, 0); }
 
 // Where both springs would cap, but the sequence goes on, both roll along edges if they can.

@@ -625,7 +625,8 @@ class edge_call {
   // Outlines that touch have blends of their own. But edges of the other convexity may join them into one network,
   // whose blends do not come out together.
   bool touch_in_both_kinds() const {
-    return touch_each_other(edges_) && !edges_of(convex_edge_class).empty() && !edges_of(concave_edge_class).empty();
+    return !are_rounds_ && touch_each_other(edges_) && !edges_of(convex_edge_class).empty() &&
+           !edges_of(concave_edge_class).empty();
   }
   run_record run_convex_first() {
     return run_exactly([&] {
@@ -805,6 +806,7 @@ class edge_call {
     made.several_networks = notes.several_networks;
     if (failed_.empty()) failed_ = notes.under_way;
     more_than_two_networks_ = notes.more_than_two_networks;
+    are_rounds_ = notes.are_rounds;
     has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
     taken_end_walls_.add(notes.taken_end_walls);
     rims_came_late_ = rims_came_late_ || made.rims_came_late;
@@ -822,6 +824,7 @@ class edge_call {
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
   bool more_than_two_networks_ = false;
+  bool are_rounds_ = false;
   bool has_broken_rounds_ = false;
   ENTITY_LIST taken_end_walls_;
   bool rims_came_late_ = false;
@@ -833,6 +836,7 @@ class edge_call {
 constexpr way<edge_call> ways_to_round[] = {
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"convex edges first", &edge_call::touch_in_both_kinds, &edge_call::run_convex_first},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
      at_any_cost},

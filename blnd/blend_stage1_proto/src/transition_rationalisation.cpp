@@ -538,7 +538,7 @@ class transition_table : cap_rf {
     bool const leaving = side == leaving_side;
     if ((coedge->face() == staying) == leaving) coedge = coedge->partner();  // The one that leaves this end's vertex.
     if (faces_have_edge_at_coedge(leaving ? onto : staying, leaving ? staying : onto, coedge)) return false;
-    if (follows_next_face_along_edge(side, onto, staying, coedge)) return true;
+    if (open_ends_keep_to_their_edge() && follows_next_face_along_edge(side, onto, staying, coedge)) return true;
     if (open_ends_keep_to_their_edge() && leaves_own_face(side) &&
         bends_round_the_ball(b_[side].contact, onto, option.par.uv, convex)) {
       return false;
