@@ -23,6 +23,9 @@ inline bool failed_blends_are_tried_in_another_order() { return version_at_least
 // Only edges of several networks are tried in the opposite order.
 inline bool only_several_networks_have_another_order() { return version_at_least(15, 0, 0); }
 
+// Where a blend fails that lies apart from all others of the call, no other order is tried. Before, it was.
+inline bool blends_that_fail_apart_are_not_put_off() { return version_at_least(17, 0, 0); }
+
 // Edges are tried in the opposite order even if a mitre came out wrong.
 inline bool missed_mitres_are_tried_in_another_order() {
   return version_between({11, 0, 0}, {11, 0, 6}) || version_between({12, 0, 0}, {12, 0, 2});
@@ -275,6 +278,10 @@ inline bool chamfers_go_on_from_cuts() { return version_at_least(17, 0, 0); }
 // Where convex and concave blends of one size meet and are too large to be made in their order, they are refused.
 // Before, the opposite order was tried, which makes another body.
 inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); }
+
+// Where the first blends have led a chain on to an older edge that nobody listed, the next blend ends before that.
+// Before, it ran on.
+inline bool chains_end_before_older_unlisted_edges() { return version_at_least(17, 0, 0); }
 
 // Where the first of convex and concave blends use up an edge at the end of a chain, the rest of that ends as it does
 // beside a narrower one. Before, they were refused, or made in the opposite order.

@@ -734,7 +734,8 @@ class edge_call {
   // need each other, however far apart they lie: they can be made past it as long as none of them is gone.
   bool has_failed_apart() const {
     auto const is_listed = [&](ENTITY const* entity) { return !is_EDGE(entity) || edges_.contains(entity); };
-    if (failed_.empty() || !std::ranges::all_of(failed_, is_listed)) return false;
+    if (!blends_that_fail_apart_are_not_put_off() || failed_.empty() || !std::ranges::all_of(failed_, is_listed))
+      return false;
     ENTITY_LIST others;
     for (ENTITY* edge : edges_) {
       if (!failed_.contains(edge)) others.add(edge);

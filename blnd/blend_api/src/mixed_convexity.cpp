@@ -899,7 +899,9 @@ struct network_partings {
 // Where the first rounds have led a chain on to an edge that was there before, and that nobody listed, such as the foot
 // of a post beside a pocket's corner, the round ends before that. Other orders of the convexities do not do then.
 void drop_older_tails(ENTITY_LIST& chain, ENTITY_LIST const& older_curves) {
-  if (other_convexity_first::any() || networks_kept_whole::any() || all_corners_parted::any()) return;
+  if (!chains_end_before_older_unlisted_edges() || other_convexity_first::any() || networks_kept_whole::any() ||
+      all_corners_parted::any())
+    return;
   auto const is_tail = [&](EDGE const* edge) {
     if (blended(edge) || !edge->geometry() || !older_curves.contains(edge->geometry())) return false;
     return std::ranges::count_if(vertices_of(edge), [&](VERTEX const* vertex) {
