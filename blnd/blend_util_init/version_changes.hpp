@@ -57,6 +57,10 @@ inline bool blends_may_outgrow_angular_corners() { return version_at_least(17, 0
 // it.
 inline bool springs_head_into_faces_at_vertices() { return version_at_least(17, 0, 0); }
 
+// Where a curve passes a vertex along an edge, it meets the boundary only there. Before, it could be found to meet
+// the edge beside that as well.
+inline bool curves_meet_a_vertex_once() { return version_at_least(17, 0, 0); }
+
 // A spring that has run along an edge of its face up to a vertex may go on within that face. Before, it was taken to
 // leave that there.
 inline bool springs_go_on_in_their_face_at_vertices() { return version_at_least(17, 0, 0); }
@@ -1122,6 +1126,10 @@ inline bool open_ends_may_roll_on_to_a_face() { return version_at_least(11, 0, 3
 // its own and from the edge, as an earlier round does, but is cut off by it.
 inline bool open_ends_keep_to_their_edge() { return version_at_least(17, 0, 0); }
 
+// Where an edge goes on as one that is not to be blended, past the corner of a face beside it, the blend ends at the
+// floor on which that one lies. Before, it ran on over the corner.
+inline bool blends_end_at_the_floor_of_the_next_edge() { return version_at_least(17, 0, 0); }
+
 // Where both springs would cap, but the sequence goes on, both roll along edges if they can.
 inline bool closed_ends_may_roll_along_edges() { return version_at_least(14, 0, 0); }
 
@@ -1833,6 +1841,9 @@ inline bool faces_carry_balls_up_to_their_far_edge() { return version_at_least(1
 // blend ends. Nor is any ball put on two edges at one end, where the faces have far edges. Before, it could be, and
 // most often found no end, or took the body below.
 inline bool balls_rest_on_no_edge_at_their_end() { return version_at_least(17, 0, 0); }
+
+// A ball that rests on a far edge does not go on along one that only leads back. Before, it could.
+inline bool balls_never_turn_back_on_an_edge() { return version_at_least(17, 0, 0); }
 
 // A ball between two planes may stay there where a cylinder that runs square to both lies beyond the edge.
 inline bool balls_may_straddle_a_cylinder() { return version_at_least(11, 0, 0); }

@@ -161,7 +161,9 @@ bool blend_int_edge::smooth(double size, opt_ref<COEDGE*> found, double tol) con
     tol = std::max(tol, slack_of_tolerant_edge * coedge->get_tolerance());
     // A tangent edge may lead back from there, as the foot of a wall does from the fillet at the end of that.
     QELunit_vector const onward = coedge_start_dir(coedge);
-    if (dot(direction, onward) > 0.0 || cross(direction, onward).len() * size >= tol) continue;
+    if ((balls_never_turn_back_on_an_edge() && dot(direction, onward) > 0.0) ||
+        cross(direction, onward).len() * size >= tol)
+      continue;
     found.set(coedge);
     any = true;
     if (from == inner) break;

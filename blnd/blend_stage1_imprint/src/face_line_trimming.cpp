@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -53,7 +54,7 @@ std::unique_ptr<ff_header> trim_face_line_to_face(FACE* face, surface const& sf,
   }
   cap_fix_closed_curve_imprints(curves, header->list.get());
   merge_ff_list(header.get(), curves);
-  if (curves->cur) drop_echoes_of_vertices(header->list, *curves->cur);
+  if (curves->cur && curves_meet_a_vertex_once()) drop_echoes_of_vertices(header->list, *curves->cur);
 
   for (face_face_int& crossing : records_of(header->list)) crossing.entering_efint = crossing.leaving_efint = nullptr;
   for (COEDGE const* coedge : boundary) {

@@ -504,7 +504,8 @@ class proto_segmenter {
     if (edge_->start() == edge_->end() || (spine_ && !spine_->cur())) return;
     support_entity *const near = support(first_side(end.which)), *const far = support(second_side(end.which));
     if (!convex_) cut_at_small_end_face(edge_, end.which, face_, near, far, spine_.get(), surface_);
-    cut_at_floor_of_next_edge(edge_, end.which, face_, near, far, spine_.get(), surface_, convex_);
+    if (blends_end_at_the_floor_of_the_next_edge())
+      cut_at_floor_of_next_edge(edge_, end.which, face_, near, far, spine_.get(), surface_, convex_);
   }
 
   bool collapsed(bool open) {
