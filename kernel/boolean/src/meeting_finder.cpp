@@ -296,9 +296,7 @@ void meeting_finder::add_touch(touch const& found) {
     double const between = found.parting ? 2.0 * found.param - param : 0.5 * (param + found.param);
     QELinterval const range = found.edge->param_range();
     double const place = range.clamp(reduce_to_range(range, period, between));
-    // Edges that part slowly may each be that far off between the two.
-    double const play = is_EDGE(found.other) ? 2.0 * reach : reach;
-    if (!clings_to(found.other, edge_param_pos(found.edge, place), play)) continue;
+    if (!clings_to(found.other, edge_param_pos(found.edge, place), reach)) continue;
     point = known;
     break;
   }
