@@ -849,7 +849,8 @@ bool meet_in_a_hole(FACE const* land, VERTEX const* corner, EDGE const* edge, ED
   return std::ranges::any_of(meeting_lines_on(land, corner, edge, other), [&](meeting_line const& line) {
     constexpr int samples = 16;
     QELbox const region(line.from, line.to);
-    if (std::ranges::all_of(loops_near(land, region), [&](LOOP const* loop) { return loop == outline; })) return false;
+    auto const is_hole = [&](LOOP const* loop) { return loop != outline && is_hole_loop(loop); };
+    if (std::ranges::none_of(loops_near(land, region), is_hole)) return false;
     for (int i = 1; i <= samples; ++i) {
       if (lies_in_hole(interpolate(1.0 * i / samples, line.from, line.to), land, rims)) return true;
     }
