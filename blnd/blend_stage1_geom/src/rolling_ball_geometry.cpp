@@ -89,6 +89,7 @@ class round_maker {
       stop_in_filled_rounds();
     }
     move_seam_away_from_edge();
+    stop_behind_edge();
 
     spline const whole(blend_, round_->convex());
     point_cur left =
@@ -352,6 +353,25 @@ class round_maker {
     double const seam = map_param_into_interval(range, opposite);
     // The end of the range is its start, a turn later.
     blend_->move_seam(seam > range.end_pt() - QELresabs ? range.start_pt() : seam);
+  }
+
+  // A ball that comes to rest in the one point where its edge fades out may have started there, too, along other edges.
+  // The blend is to begin half way between that start and its own edge.
+  void stop_behind_edge() {
+    QELinterval const range = blend_->v_range();
+    if (!edge_ || start_.section || end_.section || blend_->v_closure() != CLOSED || edge_->closed()) return;
+    QELposition const last = blend_->spine().eval_position(range.end_pt());
+    for (blend_end const end : {at_start, at_end}) {
+      QELposition const tip = end == at_start ? edge_->start_pos() : edge_->end_pos();
+      if (std::abs(distance(tip, last) - round_->radius()) > QELresfit) continue;
+      double const other = blend_->spine().foot_param(end == at_start ? edge_->end_pos() : edge_->start_pos());
+      QELinterval const own = end == at_start ? QELinterval(range.start_pt(), 0.5 * (other + range.end_pt()))
+                                              : QELinterval(0.5 * (range.start_pt() + other), range.end_pt());
+      remake(
+          {blend_support(*blend_->left_support().get_surface()), blend_support(*blend_->right_support().get_surface())},
+          own);
+      return;
+    }
   }
 
   bool takes_given_spring(blend_side side) const {
