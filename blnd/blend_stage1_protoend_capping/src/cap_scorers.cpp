@@ -315,10 +315,10 @@ bool outruns_edge(COEDGE const* coedge, support_entity const* support, bool conv
 }
 
 // The same on the far edge of a wall that is just as high as the ball: past the end of the wall, on the face beyond.
-bool outruns_wall(COEDGE const* coedge, support_entity const* support, bool convex) {
+bool outruns_wall(COEDGE const* coedge, support_entity const* support) {
   FACE* const wall = entity_cast<FACE>(support->entity);
   FACE const* const cap = cap_face_of(coedge->partner());
-  if (!convex || !wall || !cap || !is_PLANE(wall->geometry()) || !is_PLANE(cap->geometry())) return false;
+  if (!wall || !cap || !is_PLANE(wall->geometry()) || !is_PLANE(cap->geometry())) return false;
   QELposition const middle = coedge_mid_pos(coedge);
   if (!same_point(near_contact(support, middle).position, middle)) return false;
   auto const is_far_edge = [&](COEDGE const* side) {
@@ -380,7 +380,7 @@ bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool conv
     bool const may_go_beyond = !bounds_surface(support, blend);
     for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
       if (cap_face_of(coedge) != open->face()) continue;
-      if (outruns_edge(coedge, support, convex) || outruns_wall(coedge, support, convex)) return true;
+      if (outruns_edge(coedge, support, convex) || outruns_wall(coedge, support)) return true;
       if (!may_go_beyond) continue;
       for (QELposition const& point : {coedge->start()->position(), coedge_mid_pos(coedge), coedge->end()->position()})
         if (is_past_contact(point, open->face(), support)) return true;
