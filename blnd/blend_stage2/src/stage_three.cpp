@@ -220,6 +220,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   ENTITY_LIST const supports = supports_of(attributes);
   ENTITY_LIST const cap_faces = cap_faces_of(sheet);
   bool const is_convex = is_convex_sheet(sheet);
+  ENTITY_LIST const end_walls = is_convex && blended ? walls_at_ends_of(*blended) : ENTITY_LIST();
   std::vector<QELposition> places_gone;
   cleanup_blend_sheet(sheet, attributes);
   if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
@@ -246,6 +247,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
               return supports.contains(face) || (!is_convex && is_plain_side(static_cast<FACE*>(face), blended));
             }))
           return;
+        reject_end_walls(going, end_walls);
         // What lies between two given entities is meant to go, however large.
         if (!spans_entities) {
           reject_severed_part(blank, going);

@@ -158,6 +158,37 @@ void reject_severed_part(BODY const* blank, swallowed_faces const& going) {
   if (is_large_part(blank, faces.front(), going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
 }
 
+ENTITY_LIST walls_at_ends_of(ENTITY_LIST const& blended) {
+  ENTITY_LIST walls;
+  for (ENTITY const* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge || edge->start() == edge->end()) continue;
+    std::vector<FACE*> const supports = faces_of(edge);
+    auto const is_support = [&](FACE const* face) { return std::ranges::find(supports, face) != supports.end(); };
+    for (VERTEX const* end : {edge->start(), edge->end()}) {
+      for (EDGE const* wing : edges_around(end)) {
+        std::vector<FACE*> const beside = faces_of(wing);
+        if (wing == edge || blend_edge_convexity(wing) != concave_edge_class ||
+            std::ranges::count_if(beside, is_support) != 1)
+          continue;
+        walls.add(*std::ranges::find_if_not(beside, is_support));
+      }
+    }
+  }
+  return walls;
+}
+
+void reject_end_walls(swallowed_faces const& going, ENTITY_LIST const& walls) {
+  for (FACE const* wall : walls.array<FACE>()) {
+    // The blend may have cut it into pieces, of which some stay.
+    auto const is_left = [&](FACE* face) {
+      return face->geometry() == wall->geometry() && !going.discarded.contains(face);
+    };
+    if (going.discarded.contains(wall) && std::ranges::none_of(faces_of(wall->shell()), is_left))
+      sys_error(BOOL_INCONSISTENT_RELATIONS);
+  }
+}
+
 // A ball that rests on the far edge of a face uses that face up, but not what lies beyond the edge.
 void reject_part_beyond_far_edges(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& supports) {
   for (ENTITY const* support : supports) {

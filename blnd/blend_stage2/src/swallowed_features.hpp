@@ -13,6 +13,11 @@ struct swallowed_faces;
 // Raises BOOL_INCONSISTENT_RELATIONS for what is no mere feature but a part of the body, which the blend severs.
 void reject_severed_part(BODY const* blank, swallowed_faces const& going);
 
+// The walls that rise from the faces beside convex edges where these end. They end the blend, however thin they are.
+ENTITY_LIST walls_at_ends_of(ENTITY_LIST const& blended);
+// The same for such a wall.
+void reject_end_walls(swallowed_faces const& going, ENTITY_LIST const& walls);
+
 // The same for what a cap severs that reaches far beyond its blends.
 void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& caps);
 
