@@ -167,6 +167,10 @@ inline bool mitres_beside_narrow_faces_may_be_made_in_turn() { return version_at
 // that is higher than the hole between two goes on over that. Before, each could end there, and leave a ridge or a gap.
 inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); }
 
+// Where one of two equal rounds uses up the land between them, and the edge of the other, they meet in a ridge. Before,
+// the other one could come first, and leave the less of the land the wider it was.
+inline bool lands_used_up_end_in_ridges() { return version_at_least(17, 0, 0); }
+
 // Where the rim of an arm's round end runs into a disc, and its blend passes that inside, it takes what lies between
 // the two all along. Before, it could end square at the notches beside the disc.
 inline bool blends_pass_behind_discs() { return version_at_least(17, 0, 0); }

@@ -36,6 +36,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -55,6 +56,7 @@ struct in_turn_notes {
   bool more_than_two_networks = false;
   bool are_rounds = false;
   bool has_used_up_a_network = false;
+  bool has_used_up_a_land = false;    // On which a later blend was to rest.
   bool has_broken_a_network = false;  // Or used it up.
   ENTITY_LIST taken_end_walls = {};   // In which a later one was to end.
   ENTITY_LIST under_way = {};         // The network that is being made.
@@ -348,7 +350,9 @@ class blend_request {
     ENTITY_LIST graph = graph_of(start);
     for (ENTITY* entity : graph) {
       auto const place = places_.find(entity);
-      if (place != places_.end() && place->second.are_taken({entity})) bl_sys_error(BL_BLEND_TOO_BIG, entity);
+      if (place == places_.end() || !place->second.are_taken({entity})) continue;
+      notes.has_used_up_a_land = true;
+      bl_sys_error(BL_BLEND_TOO_BIG, entity);
     }
     auto const network =
         std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
@@ -596,6 +600,20 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   return {};
 }
 
+// Whether each edge is convex, and has another one across a face.
+bool are_all_across_lands(ENTITY_LIST const& edges) {
+  auto const is_across = [&](EDGE const* edge) {
+    return edge->geometry() && blend_edge_convexity(edge) == convex_edge_class &&
+           std::ranges::any_of(faces_of(edge), [&](FACE* land) {
+             return std::ranges::any_of(edges.array<EDGE>(), [&](EDGE* other) {
+               return other != edge && other->coedge(land) && !ends_at(other, edge->start()) &&
+                      !ends_at(other, edge->end());
+             });
+           });
+  };
+  return std::ranges::all_of(edges.array<EDGE>(), is_across);
+}
+
 // A call that marks a list of edges and makes their blends, with the ways listed below.
 class edge_call {
  public:
@@ -680,6 +698,11 @@ class edge_call {
       reject_edges_left(places);
       return outcome();
     });
+  }
+
+  // The one that does so would come last in the opposite order, and get the less of the land the wider both are.
+  bool have_used_up_lands() const {
+    return has_used_up_a_land_ && lands_used_up_end_in_ridges() && are_all_across_lands(edges_);
   }
 
   bool other_order_may_help() const {
@@ -811,6 +834,7 @@ class edge_call {
     has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
     taken_end_walls_.add(notes.taken_end_walls);
     rims_came_late_ = rims_came_late_ || made.rims_came_late;
+    has_used_up_a_land_ = has_used_up_a_land_ || notes.has_used_up_a_land;
     if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
   }
@@ -829,6 +853,7 @@ class edge_call {
   bool has_broken_rounds_ = false;
   ENTITY_LIST taken_end_walls_;
   bool rims_came_late_ = false;
+  bool has_used_up_a_land_ = false;
   ENTITY_LIST failed_;  // The network that could not be made.
   bool has_failed_apart_ = false;
   std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
@@ -845,6 +870,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
     {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
+    {"in ridges", &edge_call::have_used_up_lands, &edge_call::run_at_once},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
     {"in full reverse", &edge_call::has_failed_with_many_networks, &edge_call::run_in_full_reverse},
