@@ -140,7 +140,7 @@ double bend_at(COEDGE const* coedge, double t) {
   return std::atan2(triple_product(own, other, coedge_param_dir(coedge, t)), dot(own, other));
 }
 
-constexpr double clear_of_knife = QEL_PI - 1e-3;
+constexpr double clear_of_knife = QEL_PI - 1e-3, clear_of_smooth = 1e-3;
 
 // Whether a face hardly rises from its neighbour beyond the edge that they share, as where a round of vast radius has
 // left no more than a film. Tolerances alone would then decide how much there is of it.
@@ -176,15 +176,33 @@ void check_no_film(EDGE const* edge, fault_log& log) {
   }
 }
 
+// Whether an edge that is smooth at one place and a knife edge at another goes over from the one to the other at once.
+bool turns_over_between(COEDGE const* coedge, double smooth, double knife) {
+  constexpr int halvings = 16;
+  for (int i = 0; i < halvings; ++i) {
+    double const middle = 0.5 * (smooth + knife), bend = std::fabs(bend_at(coedge, middle));
+    if (bend > clear_of_smooth && bend < clear_of_knife) return false;
+    (bend < clear_of_knife ? smooth : knife) = middle;
+  }
+  return true;
+}
+
 // An edge may change from convex to concave by way of being smooth. By way of a knife edge, its faces have passed
-// through each other, in a wedge that may be too thin for any probe to hit.
+// through each other, in a wedge that may be too thin for any probe to hit. And where it changes from smooth to a knife
+// edge at once, a face folds over beside it.
 void check_no_fold_over(EDGE const* edge, fault_log& log) {
   COEDGE const* const coedge = edge->coedge();
   if (!is_manifold(coedge) || !coedge->face() || coedge->partner()->sense() == coedge->sense()) return;
   if (is_tangent_cvty(edge->get_convexity()) || has_constant_bend(edge)) return;
   double last = 0.0;
+  std::optional<double> smooth, knife;
   for (double const fraction : {0.01, 0.1, 0.23, 0.36, 0.5, 0.64, 0.77, 0.9, 0.99}) {
     double const t = coedge->param_range().interpolate(fraction), bend = bend_at(coedge, t);
+    if (std::fabs(bend) < clear_of_smooth) smooth = t;
+    if (std::fabs(bend) > clear_of_knife) knife = t;
+    if (smooth && knife && turns_over_between(coedge, *smooth, *knife))
+      return log.add(fault_kind::folded_face, coedge->face(), "folds over beside its neighbour",
+                     coedge->partner()->face(), coedge_param_pos(coedge, *knife));
     if (std::fabs(bend) > clear_of_knife) continue;
     if (std::fabs(std::exchange(last, bend) - bend) > 1.5 * QEL_PI) {
       return log.add(fault_kind::faces_intersect, coedge->face(), "passes through its neighbour",
