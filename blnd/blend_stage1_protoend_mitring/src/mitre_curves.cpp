@@ -15,7 +15,7 @@ bool has_on_curves(mitre_curve_request const& request) { return request.on_curve
 surf_surf_list closed_form(surface const& a, surface const& b, mitre_curve_request const& request) {
   mitre_curve_end const &start = request.start, &end = request.end;
   if (!start.known || !end.known) return nullptr;
-  if (request.n_curves == 1 && is_plane(&a) && is_plane(&b)) {
+  if (is_plane(&a) && is_plane(&b)) {
     straight const line(start.pos, start.dir.is_zero() ? normalise(end.pos - start.pos) : start.dir);
     if (line.undefined()) return nullptr;
     return std::make_unique<surf_surf_int>(line.subset({0.0, line.param(end.pos)}));

@@ -167,6 +167,19 @@ void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces, ENT
   lose_bare_edges(edges);
 }
 
+// Two chamfers that meet in a mitre may lie in one plane, as along the bottom of a groove that turns a corner.
+ENTITY_LIST joints_within_planes(ENTITY_LIST const& blend_faces) {
+  ENTITY_LIST joints;
+  for (FACE const* face : blend_faces.array<FACE>()) {
+    if (!is_PLANE(face->geometry())) continue;
+    for (COEDGE const* coedge : coedges_of(face)) {
+      FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : face;
+      if (beyond != face && blend_faces.contains(beyond) && parts_nothing(coedge->edge())) joints.add(coedge->edge());
+    }
+  }
+  return joints;
+}
+
 void normalise_all_supports(BODY const* blank) {
   for (FACE const* face : faces_with_attribs(blank)) {
     for (ATTRIB_BLEND* blend : attribs_of<ATTRIB_BLEND>(face)) blend->normalise_supports();
@@ -263,6 +276,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   QEL_TRACE(blend3_module_header, 10, "Stage 4\n");
   bool_stage_four(new_edges, blank);
   smooth.mark(new_edges);
+  new_edges.add(joints_within_planes(blend_faces));
   merge_new_edges(new_edges, blend_faces, ring_vertices);
   lose_bare_edges(new_edges);
   normalise_all_supports(blank);
