@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <tuple>
 #include <unordered_map>
 
@@ -37,6 +38,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -205,20 +207,33 @@ class blend_request {
     int const place = is_EDGE(entity) ? entities().lookup(entity) : -1;
     return place < listed_count_ ? place : -1;
   }
-  // Whether any of its edges is listed before that place.
-  bool is_listed_before(int place, ENTITY_LIST const& graph) const {
-    return std::ranges::any_of(graph, [&](ENTITY const* entity) {
-      int const own = place_in_list(entity);
-      return own >= 0 && own < place;
-    });
-  }
-  // Of the foot that is listed last in the graph, or after another one.
-  int place_of_last_foot(ENTITY_LIST const& graph, int other) const {
+  // What the feet that have been made so far can reach, each with its place in the list.
+  struct reach_of_foot {
+    int place;
+    QELbox region;
+  };
+  void add_feet_of(ENTITY_LIST const& graph, std::vector<reach_of_foot>& feet) const {
     for (ENTITY const* entity : graph) {
       int const place = place_in_list(entity);
-      if (place > other && blend_edge_convexity(static_cast<EDGE const*>(entity)) == concave_edge_class) other = place;
+      if (place < 0) continue;
+      auto const* const edge = static_cast<EDGE const*>(entity);
+      if (blend_edge_convexity(edge) == concave_edge_class) feet.push_back({place, region_of(edge)});
     }
-    return other;
+  }
+  // Whether a foot that the graph may come to has been made before it, though it is listed after it.
+  bool comes_after_later_feet(ENTITY_LIST const& graph, std::vector<reach_of_foot> const& feet) const {
+    int first_place = std::numeric_limits<int>::max();
+    for (ENTITY const* entity : graph) {
+      if (int const place = place_in_list(entity); place >= 0) first_place = std::min(first_place, place);
+    }
+    auto const comes_later = [&](reach_of_foot const& foot) { return foot.place > first_place; };
+    if (std::ranges::none_of(feet, comes_later)) return false;
+    return std::ranges::any_of(graph, [&](ENTITY const* entity) {
+      if (!is_EDGE(entity)) return false;
+      QELbox const region = region_of(static_cast<EDGE const*>(entity));
+      return std::ranges::any_of(
+          feet, [&](reach_of_foot const& foot) { return comes_later(foot) && (foot.region && region); });
+    });
   }
 
   ENTITY_LIST graph_of(ENTITY* start) const {
@@ -295,6 +310,11 @@ class blend_request {
   }
 
  private:
+  static QELbox region_of(EDGE const* edge) {
+    double const reach = reach_of_blend(edge);
+    return std::isfinite(reach) ? enlarge_box(get_edge_box(edge), reach) : QELbox::everywhere();
+  }
+
   void join_past_notches(ENTITY_LIST const& awaited) {
     for (ENTITY_LIST const& graph : graphs()) {
       if (!awaited.contains(graph.first())) continue;
@@ -577,14 +597,14 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   if (together.contains(start)) start = next();
   std::optional<alike_networks> order = order_by_likeness(graphs, together, notes);
   auto const make = [&] {
-    int last_foot = -1;  // of those made so far, by its place in the list
+    std::vector<blend_request::reach_of_foot> feet;
     for (; start; start = next()) {
       if (order) start = order->begin_before(start);
       ENTITY_LIST const graph = request.begin_graph_of(start, notes);
       if (order) order->begin(graph);
       std::optional<networks_in_another_order> other;
-      if (request.is_listed_before(last_foot, graph)) other.emplace();
-      last_foot = request.place_of_last_foot(graph, last_foot);
+      if (request.comes_after_later_feet(graph, feet)) other.emplace();
+      request.add_feet_of(graph, feet);
       if (rims_come_late(graph, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, start);
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       notes.under_way = graph;
