@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "blnd/blend_api/edge_utilities.hpp"
@@ -889,24 +890,16 @@ class networks_in_turn {
   static constexpr char const* title = "blends in turn";
   failed_runs tried;
 
-  run_record run_by_networks() {
-    if (!networks_across_lands(request_.entities).empty()) return record_run([] { bl_sys_error(BL_UNFIN_SHEET); });
-    faces_made_in_turn const since_now(request_.entities);
-    std::optional<networks_in_another_order> other;
-    auto const fix = [&](ENTITY_LIST const& entities) {
-      if (rims_come_late(entities, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, entities.first());
-      one_network network(request_, entities);
-      check_outcome(try_ways(ways_to_fix_a_network, network));
-    };
-    order_of_parts order(request_.entities, find_network);
-    while (true) {
-      progress made;
-      run_record const run = request_.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
-      if (run.result.ok() || made.has_no_place || !order.move(made.latest, other ? request_.failed_apart : nullptr) ||
-          !tried.allowance.left())
-        return run;
-      if (!other) other.emplace();
-    }
+  run_record run_by_networks() { return run_by_networks_in(ways_for_the_first::usual); }
+
+  // Together with the others, a network that fails even alone, on the body as it is, would do so in any order.
+  bool has_network_failed_alone() const { return later_networks_stay_whole() && has_failed_alone_ && may_cross(); }
+  run_record run_each_as_alone() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = run_by_networks_in(ways_for_the_first::any);
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
   }
 
   // Not every blend can be joined to those that use its stop up. It is made after them instead, and runs into what they
@@ -964,6 +957,38 @@ class networks_in_turn {
   }
 
  private:
+  enum class ways_for_the_first { usual, any };  // For the first network, which nothing else gets in the way of.
+  run_record run_by_networks_in(ways_for_the_first ways) {
+    if (!networks_across_lands(request_.entities).empty()) return record_run([] { bl_sys_error(BL_UNFIN_SHEET); });
+    faces_made_in_turn const since_now(request_.entities);
+    std::optional<networks_in_another_order> other;
+    bool is_first = true, has_no_way = false;
+    auto const fix = [&](ENTITY_LIST const& entities) {
+      if (rims_come_late(entities, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, entities.first());
+      one_network network(request_, entities);
+      bool const is_alone =
+          std::exchange(is_first, false) && entities.iteration_count() < request_.entities.iteration_count();
+      outcome const made = try_ways(ways_to_fix_a_network, network);
+      if (made.ok()) return;
+      has_failed_alone_ = has_failed_alone_ || is_alone;
+      // Which convexity goes first may change with the way, and so would the corners.
+      if (ways == ways_for_the_first::usual || !is_alone || edges_mix_blends(entities)) check_outcome(made);
+      has_no_way = true;
+      request_.fix_in_any_way(request_.body, entities);
+      has_no_way = false;
+    };
+    order_of_parts order(request_.entities, find_network);
+    while (true) {
+      progress made;
+      is_first = true;
+      run_record const run = request_.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
+      if (run.result.ok() || made.has_no_place || has_no_way ||
+          !order.move(made.latest, other ? request_.failed_apart : nullptr) || !tried.allowance.left())
+        return run;
+      if (!other) other.emplace();
+    }
+  }
+
   bool smaller_rounds_fail() const {
     constexpr double share = 0.1;
     std::vector<ATTRIB_CONST_ROUND*> rounds;
@@ -989,10 +1014,12 @@ class networks_in_turn {
   }
 
   failed_request const& request_;
+  bool has_failed_alone_ = false;
 };
 
 constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
     {"network by network", always, &networks_in_turn::run_by_networks, tells_its_error},
+    {"each as it is made alone", &networks_in_turn::has_network_failed_alone, &networks_in_turn::run_each_as_alone},
     {"with all their stops", &networks_in_turn::have_stops_used_up, &networks_in_turn::run_with_all_stops},
     {"so that they meet in ridges", &networks_in_turn::may_cross_apart, &networks_in_turn::run_in_ridges},
     {"in ridges, with all their stops", &networks_in_turn::may_cross_with_all_stops,
