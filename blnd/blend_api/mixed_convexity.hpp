@@ -32,6 +32,17 @@ class used_up_edges_allowed : public counted_scope<used_up_edges_allowed> {};
 // all.
 class all_corners_parted : public counted_scope<all_corners_parted> {};
 
+// While one of these lives, a corner of equal rounds may get another shape than from a patch that joins them all.
+class corners_may_change : public counted_scope<corners_may_change> {
+ public:
+  // How often blends were refused so far, since none did.
+  static long times_refused() { return times_refused_; }
+  static void note_refused() { ++times_refused_; }
+
+ private:
+  static inline long times_refused_ = 0;
+};
+
 // While one of these lives, blends of one convexity that meet in mitres are not parted.
 class networks_kept_whole : public counted_scope<networks_kept_whole> {};
 

@@ -581,6 +581,16 @@ class marked_blends {
     return run_all();
   }
 
+  // That makes another body, and would do so from some size on.
+  bool would_change_corners() const {
+    return request_under_way::is_outermost() && corners_may_change::times_refused() > corners_refused_before_;
+  }
+  run_record run_with_changed_corners() {
+    corners_may_change const other;
+    retry_allowance::give_back_since(before_);
+    return attempt([&] { fix_to_the_ends(body_, entities_, may_reshape_); });
+  }
+
   bool have_hit_limits() const { return tried.told.limits_hit; }
   run_record run_without_limits() {
     widening_limits::relaxation const further;
@@ -1050,10 +1060,14 @@ class marked_blends {
       };
       for (auto const& group : groups) {
         ENTITY_LIST left, pieces;
+        std::vector<ENTITY_LIST> replaced;
         for (auto const& [edge, faces] : group) {
           // The rounds at both ends of another edge may meet. The chain goes on over them.
           if (edge.is_used_up() && &group != &groups.back()) bl_sys_error(BL_UNFIN_SHEET);
-          if (edge.is_used_up()) add_ends_on(faces, left);
+          if (edge.is_used_up()) {
+            add_ends_on(faces, replaced.emplace_back());
+            left.add(replaced.back());
+          }
           left.add(edge.pieces());
           pieces.add(edge.pieces());
         }
@@ -1066,6 +1080,11 @@ class marked_blends {
           if (!unlisted.contains(edge) && (pieces.contains(edge) || !mitres.has(static_cast<EDGE*>(edge)))) continue;
           lose_attribs<ATTRIB_BLEND>(edge);
           left.remove(edge);
+        }
+        // What has come in place of an upright edge may not stay sharp, though it also lies where two mitres were.
+        for (ENTITY_LIST const& ends : replaced) {
+          if (!ends.empty() && std::ranges::none_of(ends, [&](ENTITY const* end) { return left.contains(end); }))
+            bl_sys_error(BL_UNFIN_SHEET);
         }
         mark_blend_vertices(left, left);
         fix_to_the_ends(body_, left, may_reshape_);
@@ -1614,6 +1633,7 @@ class marked_blends {
   bool const may_reshape_;  // Whether walls may be joined or extended while the blends are made.
   asked_blends const asked_{entities_};
   retry_allowance::cost const before_ = retry_allowance::spent_so_far();
+  long const corners_refused_before_ = corners_may_change::times_refused();
   std::vector<low_wall> const low_walls_ = low_walls_ending(entities_);
   bool is_in_parts_ = false;
   std::optional<tunnels_kept> tunnels_stay_;
@@ -1744,6 +1764,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"on tangent walls", &marked_blends::lie_on_almost_tangent_walls, &marked_blends::run_on_tangent_walls},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
     {"up to dents", &marked_blends::come_to_dents, &marked_blends::run_up_to_dents},
+    {"with corners of another shape", &marked_blends::would_change_corners, &marked_blends::run_with_changed_corners,
+     keeps_the_error, at_any_cost},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
 };
 

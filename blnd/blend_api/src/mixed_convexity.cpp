@@ -349,6 +349,34 @@ ENTITY_LIST network_of(EDGE* edge, ENTITY_LIST const* parted) {
   return network;
 }
 
+// Where all edges of a corner have equal rounds, the one that has no other of its kind must go first. The others then
+// roll on over its end, as the patch there would. Otherwise they leave another corner.
+bool would_change(VERTEX const* corner) {
+  std::vector<EDGE*> const around = edges_around(corner);
+  auto const convex = std::ranges::count_if(around, is_convex);
+  if (around.size() < 3 || (convex != 1 && convex + 1 != std::ssize(around))) return false;
+  auto const* const round = find<ATTRIB_CONST_ROUND>(around.front());
+  auto const has_equal_round = [&](EDGE const* edge) {
+    auto const* const own = has_mark(edge, to_be_made) ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
+    return own && round && std::fabs(own->radius() - round->radius()) < QELresabs;
+  };
+  auto const is_alone = [&](EDGE const* edge) { return is_convex(edge) == (convex == 1); };
+  auto const goes_first = [](EDGE const* edge) { return has_mark(edge, mix_group); };
+  return std::ranges::all_of(around, has_equal_round) && std::ranges::any_of(around, goes_first) &&
+         !goes_first(*std::ranges::find_if(around, is_alone));
+}
+
+void reject_changed_corners(ENTITY_LIST const& first) {
+  if (!convexities_keep_their_order() || corners_may_change::any()) return;
+  for (ENTITY const* edge : first) {
+    for (VERTEX const* corner : vertices_of(edge)) {
+      if (!would_change(corner)) continue;
+      corners_may_change::note_refused();
+      bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, corner->position());
+    }
+  }
+}
+
 // What each corner would have made first.
 struct corner_order {
   ENTITY_LIST first, later;
@@ -1307,6 +1335,7 @@ bool fix_body_by_networks(ENTITY* body, ENTITY_LIST const& edges, corner_log& lo
 
     ENTITY_LIST mix = marked_edges(body, mix_group);
     if (mix.empty()) return false;
+    reject_changed_corners(mix);
     mark_blend_vertices(mix, mix);
     ENTITY_LIST const later = marked_edges(body, base_group);
     std::vector<edge_middle> const put_off = middles_of(later);
