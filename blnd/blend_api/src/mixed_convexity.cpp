@@ -668,6 +668,10 @@ void fix_with_parts(ENTITY_LIST const& group, int& stage, BODY* body_for_copies 
     if (record_run([&] { blend_sequences_apart(body_for_copies, group, fix_part); }).result.ok()) return;
     retry_allowance::give_back_since(before);
   }
+  // On what the first of two equals has left of the face between them, the ball of the other may find another place.
+  bool const are_equals = convexities_keep_their_order() && body_for_copies && is_solid_body(body_for_copies) &&
+                          have_one_size(group) && cross_side_by_side(group) && are_crossing_blends(group);
+  if (are_equals && record_run([&] { blend_stretches_apart(body_for_copies, group, fix_part); }).result.ok()) return;
   run_record const in_turn = may_be_divided ? fix_sequences_in_turn(group, allowance, fix) : together;
   if (in_turn.result.ok()) return;
   // The first fillet in a slot may leave the other no place. On copies both would have one, unlike narrower ones, which
