@@ -12,6 +12,7 @@
 #include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/tolerances.hpp"
+#include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/boolean/known_meetings.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -49,6 +50,9 @@ void join_ends_of_short_edges(BODY* body) {
 // from it than the resolution, or nearer.
 void combine(BODY* tool, BODY* body, bool convex) {
   constexpr double coarser = 4.0;
+  // Chamfers that all but coincide take millions. Those that can be told apart hardly ever take a twentieth of this.
+  constexpr long most_slices = 100000;
+  slice_limit const limit(most_slices);
   auto const run = [&] { check_outcome(convex ? api_intersect(tool, body) : api_unite(tool, body)); };
   outcome const made = bulletin_block(run);
   if (made.error_number() != BOOL_INCONSISTENT_RELATIONS) return check_outcome(made);
