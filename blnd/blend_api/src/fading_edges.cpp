@@ -44,7 +44,10 @@ ENTITY_LIST fading_edges_beyond(ATTRIB_CONST_ROUND const& round, blend_end end) 
   if (edge->start() == edge->end() || stop_angle_at(round, end) > 0.0 || find_vblend_attrib(vertex)) return {};
   bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
   std::vector<FACE*> const supports = faces_of(edge);
-  ENTITY_LIST sequence, beyond;
+  ENTITY_LIST next_one, sequence, beyond;
+  // Most often it is blended, too. To follow the whole chain from each of its edges would take long.
+  find_smooth_edge_seq_internal(edge, is_convex, end == at_end, next_one, /*single=*/true);
+  if (next_one.empty() || find_ffblend_attrib(next_one.first())) return {};
   find_smooth_edge_seq_internal(edge, is_convex, end == at_end, sequence, /*single=*/false);
   sequence.remove(edge);
   for (EDGE* next : sequence.array<EDGE>()) {
