@@ -42,8 +42,9 @@ namespace qel {
 namespace {
 
 // To write down a large body takes longer than most fixes of it. So there is a limit to what an operation may spend on
-// that, in characters. Small ones take next to nothing, and do not count.
-constexpr std::size_t most_text = 1 << 22, small_text = 1 << 17;
+// that, in characters. Small ones take next to nothing, and do not count. The others count the more, the larger they
+// are.
+constexpr std::size_t most_text = 1 << 26, small_text = 1 << 18;
 
 struct failed_fix {
   std::size_t request = 0;            // what was asked for, and how it was to be made; 0 if that is not worked out yet
@@ -119,7 +120,7 @@ std::optional<std::size_t> model_of(ENTITY_LIST const& ents) {
   BODY const* const body = get_owning_body(first);
   if (!body || text_written >= most_text) return std::nullopt;
   std::string text = save_to_string(body);
-  if (text.size() > small_text) text_written += text.size();
+  if (text.size() > small_text) text_written += text.size() * (text.size() / small_text);
   std::vector<FACE*> const faces = faces_of(body);
   for (ENTITY const* entity : ents) {
     ATTRIB_BLEND const* const mark = find<ATTRIB_BLEND>(entity);
