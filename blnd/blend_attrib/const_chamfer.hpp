@@ -63,6 +63,9 @@ class ATTRIB_CONST_CHAMFER final : public ATTRIB_FFBLEND {
 
  private:
   void forget_offsets();
+  // Moves the section from which a ring is made to where the chamfer rests on these faces. False if there is no such
+  // place.
+  bool begin_on_own_faces(left_and_right<FACE*> const& own);
 
   bool same_request(ATTRIB_BLEND const& other) const override;
   void save_common() const override;

@@ -171,6 +171,14 @@ inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); 
 // the other one could come first, and leave the less of the land the wider it was.
 inline bool lands_used_up_end_in_ridges() { return version_at_least(17, 0, 0); }
 
+// A chamfer of the extended interface goes on over a smooth edge that it comes to beside the end of its own, as a round
+// does. Before, the next face cut it off, with a small step.
+inline bool chamfers_go_on_beside_their_edge() { return version_at_least(17, 0, 0); }
+
+// A chamfer of the extended interface goes right round a closed edge also if it has come to the next face where the
+// edge begins. Before, it could be refused.
+inline bool chamfers_begin_on_their_own_faces() { return version_at_least(17, 0, 0); }
+
 // Where the rim of an arm's round end runs into a disc, and its blend passes that inside, it takes what lies between
 // the two all along. Before, it could end square at the notches beside the disc.
 inline bool blends_pass_behind_discs() { return version_at_least(17, 0, 0); }

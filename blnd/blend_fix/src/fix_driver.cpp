@@ -18,6 +18,7 @@
 #include "blnd/blend_stage1_geom/spines_from_afar.hpp"
 #include "blnd/blend_stage1_geom/tight_turn_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_proto/chamfer_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_caps.hpp"
 #include "blnd/blend_stage1_proto/tight_round_caps.hpp"
@@ -219,6 +220,7 @@ class one_fix {
     spines_from_afar::any_made();
     tight_turn_stops::any_made();
     open_end_caps::any_made();
+    chamfer_follow_ons::any_made();
     run_record made = run_stages_with(pre_process_);
     has_chain_on_far_edge_ = far_edge_chains::any_made();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
@@ -231,6 +233,7 @@ class one_fix {
     has_spine_from_afar_ = spines_from_afar::any_made();
     stops_at_tight_turn_ = tight_turn_stops::any_made();
     has_caps_at_open_ends_ = open_end_caps::any_made();
+    carries_chamfer_on_ = chamfer_follow_ons::any_made();
     passed_ = passed.found;
     blend_error_info const* const known = blend_error_of(made.result);
     made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
@@ -303,6 +306,12 @@ class one_fix {
   bool passes_filled_round() const { return passes_filled_round_; }
   run_record run_up_to_filled_rounds() {
     filled_round_passes const none;
+    return run_stages_with(pre_process_);
+  }
+
+  bool carries_chamfer_on() const { return carries_chamfer_on_; }
+  run_record run_with_chamfers_cut_off() {
+    chamfer_follow_ons const none;
     return run_stages_with(pre_process_);
   }
 
@@ -474,6 +483,7 @@ class one_fix {
   bool has_spine_from_afar_ = false;
   bool stops_at_tight_turn_ = false;
   bool has_caps_at_open_ends_ = false;
+  bool carries_chamfer_on_ = false;
 };
 
 constexpr way<one_fix> ways_to_fix[] = {
@@ -488,6 +498,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"along ridges before older rounds", &one_fix::stops_at_ridge, &one_fix::run_along_ridges},
     {"on to tight rounds", &one_fix::stops_at_tight_round, &one_fix::run_on_to_tight_rounds},
     {"up to rounds that are filled", &one_fix::passes_filled_round, &one_fix::run_up_to_filled_rounds},
+    {"with chamfers cut off", &one_fix::carries_chamfer_on, &one_fix::run_with_chamfers_cut_off},
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},

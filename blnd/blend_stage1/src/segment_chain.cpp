@@ -1,4 +1,5 @@
 // The geometry of a face-face blend, and its chain of segments.
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/end_mates.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
@@ -292,6 +293,11 @@ bool face_face_run::complete_chain() {
 
   std::optional<bool> const gaps_remain = fill_gaps(re_mate);
   if (!gaps_remain) return false;
+  // A round rolls on there as a blend between two faces, of which there is none for a chamfer.
+  for (chain_end const* end : ends()) {
+    if (end->open && !closed() && get_blend_type(att_) == bl_type_chamfer && chamfers_go_on_beside_their_edge())
+      go_on_to_open_end(chain_, att_, end->is_start ? at_start : at_end);
+  }
   if (end_mate) end_mate->take_out();
   if (*gaps_remain && att_->bl_how() != bl_how_roll_on) {
     QEL_TRACE(blndtop_module_header, 10, "\n\ngap remains: chain is ");

@@ -7,7 +7,7 @@
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/section_coincidence.hpp"
 #include "blnd/blend_stage1_geom/geometry_requests.hpp"
-#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
@@ -21,6 +21,8 @@
 #include "kernel/topology/entity_drawing.hpp"
 
 namespace qel {
+
+using namespace segment_kinds;
 
 namespace {
 
@@ -109,14 +111,78 @@ class gap_filler {
 
     aim_across(before, start, end);
     gap_result const result = bridge(before, start, end, depth);
+    return_to_edge();
+    return result;
+  }
+
+  // Each new piece may again come to the next face before it comes to the end.
+  void go_on(blend_end end) {
+    std::vector<QELposition> passed;
+    while (true) {
+      ffsegment* const last = end == at_start ? chain_.first : chain_.last();
+      segend* const section = last->section(end).get();
+      ATT_BL_SEG const* const across = bl_cross_from_segend(section, last);
+      if (!is_cross_edge(across) || !(across->next_ent(at_start) || across->next_ent(at_end))) return;
+      // It may come right round to where it was, and find no end at all.
+      QELposition const place = section->left_pos(end == at_start);
+      if (std::ranges::any_of(passed, [&](QELposition const& each) { return same_point(each, place, QELresfit); }))
+        give_up();
+      passed.push_back(place);
+      for (blend_end const contact : {at_start, at_end}) {
+        FACE* const face = entity_cast<FACE>(entity_ahead(across, contact));
+        if (!face) give_up();
+        on_left(across->contact(contact)) ? att_->set_left_face(face) : att_->set_right_face(face);
+      }
+      att_->set_def_plane(plane_ahead(*last, *section));
+      if (auto* variable = entity_cast<ATTRIB_VAR_BLEND>(att_)) {
+        variable->remove_geometry();
+        variable->update_v_range_from_faces(end == at_end ? section : nullptr, end == at_end ? nullptr : section);
+      }
+      append(end, *section);
+      return_to_edge();
+    }
+  }
+
+ private:
+  static ENTITY* entity_ahead(ATT_BL_SEG const* across, blend_end end) {
+    bl_ent_list const* const option = across->next_ent(end);
+    return option ? option->entity : across->contact(end)->support()->entity;
+  }
+
+  plane plane_ahead(ffsegment const& last, segend const& section) const {
+    QELposition const place = pos_from_segend(&section);
+    curve const* const spine =
+        last.ffbl_geom && last.ffbl_geom->spine.is_curve() ? last.ffbl_geom->spine.cur() : nullptr;
+    if (!spine) give_up();
+    return plane(place, spine->point_direction(place));
+  }
+
+  void append(blend_end end, segend& section) {
+    bool const forwards = end == at_end;
+    ffblend_geom_ptr const geom =
+        make_ffblend_geometry(att_, !forwards, forwards, forwards ? &section : nullptr, forwards ? nullptr : &section);
+    ffsegment_chain made;
+    if (geom && geom->blend_surf)
+      made = edge_ffblend_segments(geom.get(), att_, nullptr, nullptr,
+                                   {.open_at_start = !forwards, .open_at_end = forwards}, nullptr, true);
+    if (!made) give_up();
+    ffsegment* const before = forwards ? chain_.last() : made.last();
+    ffsegment* const after = forwards ? made.first : chain_.first;
+    if (gap_needs_filling(att_, before->end.get(), after->start.get(), before, after)) give_up();
+    ffsegment* const first = forwards ? chain_.first : made.first;
+    chain_.adopt(std::move(made));
+    before->next = after;
+    after->prev = before;
+    chain_.first = first;
+  }
+
+  void return_to_edge() {
     att_->set_left_face(nullptr);
     att_->set_right_face(nullptr);
     att_->set_def_plane(NULL_REF);
     if (owner_) att_->move(owner_);
-    return result;
   }
 
- private:
   [[noreturn]] void give_up() const {
     bl_sys_error(att_->error_mess() ? std::abs(att_->error_mess()) : BL_UNFIN_SHEET, att_->owner());
   }
@@ -205,6 +271,10 @@ class gap_filler {
 
 gap_result fill_gap_in_chain(ffsegment_chain& chain, ffsegment* this_seg, ATTRIB_FFBLEND* att) {
   return gap_filler(chain, att).fill(this_seg, 0);
+}
+
+void go_on_to_open_end(ffsegment_chain& chain, ATTRIB_FFBLEND* att, blend_end end) {
+  gap_filler(chain, att).go_on(end);
 }
 
 }  // namespace qel

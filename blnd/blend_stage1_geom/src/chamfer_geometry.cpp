@@ -362,6 +362,28 @@ bool returns_to_own_face(ATTRIB_CONST_CHAMFER const& chamfer, blend_side side, F
 
 }  // namespace
 
+// Right round a closed edge, the surfaces that are beside it in one place need not come to it elsewhere.
+bool ATTRIB_CONST_CHAMFER::begin_on_own_faces(left_and_right<FACE*> const& own) {
+  EDGE const* const edge = blended_edge();
+  if (!edge || edge->start() != edge->end() || !edge->geometry() || !chamfers_begin_on_their_own_faces()) return false;
+  left_and_right<FACE*> const found{left_face(), right_face()};
+  plane const section = def_plane();
+  set_left_face(own.left);
+  set_right_face(own.right);
+  for (double const share : {0.5, 0.25, 0.75}) {
+    double const t = edge->param_range().interpolate(share);
+    set_def_plane(plane(edge_param_pos(edge, t), edge_param_dir(edge, t)));
+    FACE *left = own.left, *right = own.right;
+    chamfer_offsets offsets{};
+    if (find_chamfer_supports(left, right, offsets.left, offsets.right) && left == own.left && right == own.right)
+      return true;
+  }
+  set_left_face(found.left);
+  set_right_face(found.right);
+  set_def_plane(section);
+  return false;
+}
+
 ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start,
                                                              segend* end, opt_ref<QELbox const> region,
                                                              opt_ref<double>) {
@@ -373,7 +395,8 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start,
   }
 
   backup();
-  FACE *left = left_face(), *right = right_face();
+  left_and_right<FACE*> const own{left_face(), right_face()};
+  FACE *left = own.left, *right = own.right;
   offsets_known_ = find_chamfer_supports(left, right, left_offset_, right_offset_);
   if (left != left_face() && !returns_to_own_face(*this, left_side, left)) set_left_face(left);
   if (right != right_face() && !returns_to_own_face(*this, right_side, right)) set_right_face(right);
@@ -388,7 +411,9 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start,
     geom = find_parametric_chamfer_geometry(this, open_at_start, open_at_end, start, end, region);
   }
   set_field(offsets_known_, false);
-  return geom;
+  bool const has_moved_on = left_face() != own.left || right_face() != own.right;
+  if (geom || !has_moved_on || !begin_on_own_faces(own)) return geom;
+  return find_ffblend_geometry(open_at_start, open_at_end, start, end, region, NULL_REF);
 }
 
 }  // namespace qel

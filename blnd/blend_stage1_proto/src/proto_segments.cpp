@@ -83,7 +83,7 @@ struct proto_end {
 class proto_segmenter {
  public:
   proto_segmenter(ffblend_geom* geom, ATTRIB_FFBLEND* att, segend* start, segend* end, support_face* left,
-                  bool check_faces)
+                  ffblend_end_flags const& ends, bool check_faces)
       : geom_(geom),
         surface_(*geom->blend_surf),
         att_(att),
@@ -101,6 +101,9 @@ class proto_segmenter {
     if (use_edge_) {
       start_.condition = graph_edge_->start_cond_actual(graph_edge_->sense == REVERSED);
       end_.condition = graph_edge_->start_cond_actual(graph_edge_->sense == FORWARD);
+    } else if (check_faces) {
+      if (ends.open_at_start) start_.condition = bl_end_open;
+      if (ends.open_at_end) end_.condition = bl_end_open;
     }
   }
 
@@ -625,7 +628,7 @@ ffsegment_chain new_edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* at
   support_face* left = supports.get();
   att->push_supports(std::move(supports));
 
-  ffsegment_chain segments = proto_segmenter(geom, att, start, end, left, check_faces)
+  ffsegment_chain segments = proto_segmenter(geom, att, start, end, left, ends, check_faces)
                                  .run(seq, ends.open_at_start || ends.open_at_end, keep_faces);
   QEL_TRACE_ITEMS(nblend_module_header, 20, "\nLeaving new_edge_ffblend_segments for ", shown(bl_debug_attrib, att, 1));
   return segments;

@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -90,11 +91,12 @@ bool lies_beside(blend_seq const& sequence, FACE const* round) {
   return false;
 }
 
-// A ball between two faces, which may go beyond their edges.
+// A ball between two faces, which may go beyond their edges. In place of a ball there may be the point from which a
+// chamfer is measured, which need not be as far from both.
 class resting_ball {
  public:
-  resting_ball(FACE const* first, FACE const* second, double radius, bool convex)
-      : faces_{outward_surface(first), outward_surface(second)}, radius_(radius), height_(convex ? -radius : radius) {}
+  resting_ball(FACE const* first, FACE const* second, std::array<double, 2> const& radii, bool convex)
+      : faces_{outward_surface(first), outward_surface(second)}, radii_(radii), way_(convex ? -1.0 : 1.0) {}
 
   QELposition const& centre() const { return centre_; }
   QELposition const& foot(int which) const { return feet_[which].point; }
@@ -109,14 +111,14 @@ class resting_ball {
       for (int const i : {0, 1}) {
         feet_[i] = faces_[i]->find_foot(centre_, NULL_REF, {.beyond_edges = true, .curvatures = true});
         write_row(matrix, i, feet_[i].normal);
-        move[i] = height_ - dot(centre_ - feet_[i].point, feet_[i].normal);
+        move[i] = way_ * radii_[i] - dot(centre_ - feet_[i].point, feet_[i].normal);
       }
       write_row(matrix, 2, along);
       move[2] = dot(near - centre_, along);
       if (std::hypot(move[0], move[1], move[2]) < 0.1 * QELresabs) return has_room();
       if (!LNS_3x3(matrix, move)) return false;
       QELvector const shift(move[0], move[1], move[2]);
-      if (shift.len() > radius_) return false;
+      if (shift.len() > std::max(radii_[0], radii_[1])) return false;
       centre_ += shift;
     }
     return false;
@@ -135,21 +137,21 @@ class resting_ball {
 
   // Neither face bends round the ball more tightly than that is round.
   bool has_room() const {
-    return std::ranges::all_of(feet_, [&](surface_foot const& foot) {
-      auto const [one, other] = foot.curvatures.curvature;
-      return std::max(height_ < 0.0 ? one : -one, height_ < 0.0 ? other : -other) * radius_ < 1.0;
+    return std::ranges::all_of(std::array{0, 1}, [&](int which) {
+      auto const [one, other] = feet_[which].curvatures.curvature;
+      return std::max(-way_ * one, -way_ * other) * radii_[which] < 1.0;
     });
   }
 
   std::unique_ptr<surface> faces_[2];
-  double radius_;
-  double height_;  // Of the centre above both faces.
+  std::array<double, 2> radii_;
+  double way_;  // To the centre, from either face.
   QELposition centre_;
   surface_foot feet_[2];
 };
 
-bool goes_on_beside(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying, double radius,
-                    COEDGE* last, bool convex) {
+bool goes_on_beside(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying,
+                    std::array<double, 2> const& radii, COEDGE* last, bool convex) {
   // The faces in front of which the edge ends.
   std::vector<std::unique_ptr<surface>> ends;
   for (COEDGE const* each : fan_from(last).coedges) {
@@ -164,7 +166,7 @@ bool goes_on_beside(blend_int const* contact, bool rising, FACE const* onto, FAC
 
   std::unique_ptr<surface> const shape = outward_surface(onto);
   auto const ball_at = [&](QELposition const& point) {
-    return point + (convex ? -radius : radius) * shape->find_foot(point).normal;
+    return point + (convex ? -radii[0] : radii[0]) * shape->find_foot(point).normal;
   };
   // Where the spring comes back to its face, if it does.
   blend_int const* back = contact->next_int(!rising);
@@ -175,11 +177,12 @@ bool goes_on_beside(blend_int const* contact, bool rising, FACE const* onto, FAC
   constexpr double most_steps = 1000.0;
   QELunit_vector const tangent = contact->support()->point_curve->eval_tangent(contact->param());
   QELunit_vector along = rising ? tangent : -tangent;
-  resting_ball ball(onto, staying, radius, convex);
+  resting_ball ball(onto, staying, radii, convex);
   if (!ball.rest(ball_at(contact->point()), along)) return false;
   QELposition const from[] = {ball.foot(0), ball.foot(1)};
-  double const length = 2.0 * (distance(from[0], last->start()->position()) + radius);
-  double const step = std::max(std::min(length / fewest_steps, radius), length / most_steps);
+  auto const [least, largest] = std::ranges::minmax(radii);
+  double const length = 2.0 * (distance(from[0], last->start()->position()) + largest);
+  double const step = std::max(std::min(length / fewest_steps, least), length / most_steps);
   for (double gone = 0.0; gone < length; gone += step) {
     along = ball.direction(along);
     if (!ball.rest(ball.centre() + step * along, along)) return false;
@@ -217,11 +220,11 @@ bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos
   return result;
 }
 
-bool stays_beside_edge(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying, double radius,
-                       COEDGE* last, bool convex) {
+bool stays_beside_edge(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying,
+                       std::array<double, 2> const& radii, COEDGE* last, bool convex) {
   if (!contact->support()->point_curve->cur()) return false;
   bool result = false;
-  trap_errors([&] { result = goes_on_beside(contact, rising, onto, staying, radius, last, convex); });
+  trap_errors([&] { result = goes_on_beside(contact, rising, onto, staying, radii, last, convex); });
   return result;
 }
 

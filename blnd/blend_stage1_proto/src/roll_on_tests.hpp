@@ -1,6 +1,8 @@
 // Small tests behind the choice of a transition.
 #pragma once
 
+#include <array>
+
 namespace qel {
 
 class COEDGE;
@@ -28,9 +30,10 @@ bool bends_round_the_ball(blend_int const* contact, FACE const* face, QELpar_pos
 
 // Whether a ball that leaves its face over a smooth edge goes on between that face's neighbour and the one opposite
 // until the spring is back, or until it comes to what ends its edge. `last` is the coedge of the edge that leaves the
-// vertex there.
-bool stays_beside_edge(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying, double radius,
-                       COEDGE* last, bool convex);
+// vertex there. The radii are how far the centre is from the one face and from the other, which differ only where a
+// chamfer takes the place of a ball.
+bool stays_beside_edge(blend_int const* contact, bool rising, FACE const* onto, FACE const* staying,
+                       std::array<double, 2> const& radii, COEDGE* last, bool convex);
 
 // Whether the spring leaves its face across the border of an older round that is of the blend's own convexity and no
 // larger than its ball, which can find no place there. Along the border the ball may fit into the round, and if that

@@ -3,11 +3,16 @@
 // goes through a table of cases.
 #include "blnd/blend_stage1_proto/transition_rationalisation.hpp"
 
+#include <array>
+
+#include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/chamfer_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_caps.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
@@ -20,8 +25,11 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/extension_hooks.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/entity_drawing.hpp"
@@ -516,13 +524,39 @@ class transition_table : cap_rf {
     return !far_edge_follow_ons::forbidden();
   }
 
+  // Only the extended interface has chamfers between any two faces.
+  bool chamfer_may_go_on() const {
+    return tvk_set_const_chamfer_callback && chamfers_go_on_beside_their_edge() &&
+           get_blend_type(find_ffblend_attrib(edge->edge)) == bl_type_chamfer;
+  }
+
+  // How far the point from which the chamfer is measured lies from its own face, and from the other one.
+  std::optional<std::array<double, 2>> chamfer_offsets(contact_side side) const {
+    blend_int const* const contact = b_[side].contact;
+    std::optional<QELposition> centre;
+    if (auto const* const swept = spl_sur_of<var_blend_spl_sur>(surface_)) {
+      v_bl_contacts const slice = swept->eval_springs(contact->param(), 0);
+      if (slice.made()) centre = slice.centre();
+    } else if (curve const* const spine = point_curve ? point_curve->cur() : nullptr) {
+      centre = spine->eval_position(spine->foot_param(contact->point()));
+    }
+    if (!centre) return std::nullopt;
+    return std::array{distance(*centre, contact->point()), distance(*centre, b_[opposite(side)].contact->point())};
+  }
+
   // The next face may go on beside the edge just as its own does.
   bool follows_next_face_along_edge(contact_side side, FACE const* onto, FACE const* staying, COEDGE* last) const {
     pair_member const& own = b_[side];
-    double const radius = std::fabs(blend_surface_radius(surface_));
-    if (radius == 0.0 || !own.segment_behind || !at_smooth_edge(own.contact) || !leaves_own_face(side)) return false;
+    if (!own.segment_behind || !at_smooth_edge(own.contact) || !leaves_own_face(side)) return false;
     bool const rising = own.segment_behind->contact(end_behind(side))->param() < own.contact->param();
-    return stays_beside_edge(own.contact, rising, onto, staying, radius, last, convex);
+    auto const stays = [&](std::array<double, 2> const& radii) {
+      return stays_beside_edge(own.contact, rising, onto, staying, radii, last, convex);
+    };
+    if (double const radius = std::fabs(blend_surface_radius(surface_)); radius > 0.0) return stays({radius, radius});
+    std::optional<std::array<double, 2>> const offsets = chamfer_may_go_on() ? chamfer_offsets(side) : std::nullopt;
+    if (!offsets || !stays(*offsets)) return false;
+    chamfer_follow_ons::note_one();
+    return !chamfer_follow_ons::forbidden();
   }
 
   bool rolls_on_at_open_end(contact_side side, bl_ent_list const& option) const {
