@@ -106,6 +106,14 @@ std::vector<notch> notches_beyond(ENTITY_LIST const& blended, bool convex = true
   return found;
 }
 
+// Whether the wall and the floor end in one face there, which may lean either way.
+bool ends_with_floor(COEDGE const* foot, blend_end end) {
+  COEDGE const* const up = end == at_start ? foot->previous() : foot->next();
+  COEDGE const* const across = end == at_start ? foot->partner()->next() : foot->partner()->previous();
+  return up->partner() && across->partner() && up->partner()->face() == across->partner()->face() &&
+         blend_edge_convexity(across->edge()) == convex_edge_class;
+}
+
 // What slopes have taken off an upright wall, from an end of its foot up to its highest place. They may begin above the
 // end of the foot, and leave a low end of the wall there. One slope right up to the other end has taken nothing off:
 // the ball rests on that all along.
@@ -128,6 +136,7 @@ std::vector<notch> slopes_above(COEDGE const* foot, blend_end end, double radius
   };
   COEDGE const* slope = next(foot);
   bool const is_blunt = is_end_of_wall(slope);
+  if (!is_blunt && ends_with_floor(foot, end)) return {};
   if (is_blunt) slope = next(slope);
   for (;; slope = next(slope)) {
     QELposition const bottom = (end == at_start ? slope->end() : slope->start())->position();
