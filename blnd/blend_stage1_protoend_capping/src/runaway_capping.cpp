@@ -31,7 +31,7 @@ bool declined_between_sheets(ATTRIB_FFBLEND* blend) {
 }
 
 // Whether the boundary that the runaway spring crosses leads, over smooth vertices only, to another blended edge.
-bool runs_into_another_blend(COEDGE const* open, blend_end end) {
+bool runs_into_another_blend(COEDGE const* open, blend_end end, EDGE const* blended) {
   ATT_BL_SEG const* segment = find_seg_attrib(open);
   blend_int const* contact = segment ? segment->contact(end) : nullptr;
   COEDGE const* const crossed = contact ? contact->capping_coed(edge_side_of_cross(end)) : nullptr;
@@ -44,7 +44,7 @@ bool runs_into_another_blend(COEDGE const* open, blend_end end) {
   for (std::size_t left = ring_of(crossed).size(); left > 0; --left) {
     COEDGE const* onward = backwards ? from->previous() : from->next();
     if (!onward) return true;
-    if (graph && graph->find_edge(onward->edge())) return passed_smooth_vertex;
+    if (graph && graph->find_edge(onward->edge())) return passed_smooth_vertex && onward->edge() != blended;
     std::vector<EDGE*> others = edges_around(backwards ? from->start() : from->end());
     std::erase_if(others, [&](EDGE const* edge) { return edge == from->edge() || edge == onward->edge(); });
     if (!std::ranges::all_of(others, [](EDGE* edge) { return bl_edge_mid_smooth(edge); })) return false;
@@ -96,7 +96,7 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
   std::optional<anchor> const held = vertex ? find_anchor(open, vertex, blended) : std::nullopt;
   if (!held) return false;
   blend_end const end = held->runaway_end;
-  if (runaway_springs_may_not_hit_a_blend() && runs_into_another_blend(open, end)) return false;
+  if (runaway_springs_may_not_hit_a_blend() && runs_into_another_blend(open, end, blended)) return false;
   COEDGE* const wing = coedge_facing_away(held->edge, blended);
   if (!wing || !blended->coedge()->partner()) return false;
 
