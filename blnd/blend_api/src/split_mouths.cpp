@@ -259,6 +259,11 @@ joined_mouth join(split_mouth const& mouth) {
   for (std::size_t i = 0; i < rims.size(); ++i) link(rims[i], rims[(i + 1) % rims.size()]);
   joined.loop = new LOOP(rims.front());
   std::ranges::for_each(bridges, gather_loop);
+  // One loop may have fallen in two, as where bores meet in both their mouths.
+  for (COEDGE* bridge : bridges) {
+    std::vector<COEDGE*> const ring = ring_of(bridge->loop()->start());
+    if (std::ranges::find(ring, bridge) == ring.end()) bl_sys_error(BL_UNFIN_SHEET, bridge->edge());
+  }
   add_loop(face, joined.loop);
   return joined;
 }
