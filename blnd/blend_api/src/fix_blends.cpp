@@ -1063,7 +1063,6 @@ class marked_blends {
         std::vector<ENTITY_LIST> replaced;
         for (auto const& [edge, faces] : group) {
           // The rounds at both ends of another edge may meet. The chain goes on over them.
-          if (edge.is_used_up() && &group != &groups.back()) bl_sys_error(BL_UNFIN_SHEET);
           if (edge.is_used_up()) {
             add_ends_on(faces, replaced.emplace_back());
             left.add(replaced.back());
