@@ -377,6 +377,17 @@ std::vector<QELposition> places_beyond(recess const& found) {
   return places;
 }
 
+// Of what stands on the first of its faces, as an arm does on the end of a block.
+std::vector<QELposition> places_in_front(recess const& found) {
+  FACE const* const face = found.sides.front()->face();
+  if (!is_PLANE(face->geometry())) return {};
+  QELposition const root = coedge_mid_pos(found.sides.front());
+  QELunit_vector const outwards = coedge_mid_norm(found.sides.front());
+  std::vector<QELposition> places = places_beyond(found);
+  std::erase_if(places, [&](QELposition const& place) { return dot(place - root, outwards) < QELresabs; });
+  return places;
+}
+
 std::vector<QELposition> corners_of(recess const& found) {
   std::vector<QELposition> corners;
   for (COEDGE const* side : found.sides) {
@@ -417,10 +428,11 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   keep_marks_of(asked, whole);
   outcome extended;  // A recess stays where the walls beside it cannot meet. Holes may be all that is in the way.
   auto const ends = ends_at_recesses(asked, widths);
-  std::vector<QELposition> beyond;
+  std::vector<QELposition> beyond, in_front;
   for (auto const& [edge, end] : ends) {
     auto const found = recess_at(edge, end, asked, widths);
     if (found) std::ranges::copy(places_beyond(*found), std::back_inserter(beyond));
+    if (found && convex) std::ranges::copy(places_in_front(*found), std::back_inserter(in_front));
     outcome const result = bulletin_block([&] {
       if (!found) return;
       std::vector<QELposition> const corners = corners_of(*found);
@@ -475,6 +487,8 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   if (!is_on_a_tooth && !(stays_beside_edges && cut_beside.ok()))
     check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
   if (left_out) check_outcome(convex ? api_unite(left_out, body) : api_subtract(left_out, body));
+  // The blend may have gone on into what stands there.
+  if (any_is_left_out(in_front, body, convex)) bl_sys_error(BL_UNFIN_SHEET);
 }
 
 }  // namespace
