@@ -149,12 +149,13 @@ class gap_filler {
     return option ? option->entity : across->contact(end)->support()->entity;
   }
 
+  // Through the edge, from which chamfers are measured.
   plane plane_ahead(ffsegment const& last, segend const& section) const {
-    QELposition const place = pos_from_segend(&section);
     curve const* const spine =
         last.ffbl_geom && last.ffbl_geom->spine.is_curve() ? last.ffbl_geom->spine.cur() : nullptr;
     if (!spine) give_up();
-    return plane(place, spine->point_direction(place));
+    QELposition const place = section.spine_set ? section.ref_pos : pos_from_segend(&section);
+    return plane(place, spine->point_direction(pos_from_segend(&section)));
   }
 
   void append(blend_end end, segend& section) {
@@ -165,15 +166,21 @@ class gap_filler {
     if (geom && geom->blend_surf)
       made = edge_ffblend_segments(geom.get(), att_, nullptr, nullptr,
                                    {.open_at_start = !forwards, .open_at_end = forwards}, nullptr, true);
-    if (!made) give_up();
-    ffsegment* const before = forwards ? chain_.last() : made.last();
-    ffsegment* const after = forwards ? made.first : chain_.first;
-    if (gap_needs_filling(att_, before->end.get(), after->start.get(), before, after)) give_up();
-    ffsegment* const first = forwards ? chain_.first : made.first;
+    // The surface may come to these faces again at the other end.
+    ffsegment* const last = forwards ? chain_.last() : chain_.first;
+    auto const follows = [&](ffsegment* each) {
+      return forwards ? !gap_needs_filling(att_, last->end.get(), each->start.get(), last, each)
+                      : !gap_needs_filling(att_, each->end.get(), last->start.get(), each, last);
+    };
+    std::vector<ffsegment*> const segments = made ? made.segments() : std::vector<ffsegment*>();
+    auto const next = std::ranges::find_if(segments, follows);
+    if (next == segments.end()) give_up();
+    ffsegment *const first = chain_.first, *const added = *next;
     chain_.adopt(std::move(made));
-    before->next = after;
-    after->prev = before;
-    chain_.first = first;
+    added->next = forwards ? nullptr : last;
+    added->prev = forwards ? last : nullptr;
+    (forwards ? last->next : last->prev) = added;
+    chain_.first = forwards ? first : added;
   }
 
   void return_to_edge() {
