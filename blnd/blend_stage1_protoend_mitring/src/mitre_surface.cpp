@@ -1,10 +1,12 @@
 #include "blnd/blend_stage1_protoend_mitring/mitre_surface.hpp"
 
+#include <algorithm>
 #include <optional>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/medial_points.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
@@ -13,6 +15,7 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -193,6 +196,16 @@ bool same_cross_section(COEDGE const* a, COEDGE const* b, double size) {
   return size * size * std::fabs(difference) <= QELresabs;
 }
 
+// Where an edge only goes on past the tip of a groove, its blends have no mitre, but can be made by themselves. Not if
+// the groove has blends as well: these would cut into the wall beyond.
+[[noreturn]] void refuse_mitre_in_line(VERTEX* vertex, EDGE const* blended) {
+  edge_convexity_class const kind = blend_edge_convexity(blended);
+  bool const have_others = std::ranges::any_of(edges_around(vertex), [&](EDGE const* edge) {
+    return find_ffblend_attrib(edge) && blend_edge_convexity(edge) != kind;
+  });
+  bl_sys_error(have_others ? BL_NO_MITRE_MIXED : BL_MITRE_TOO_CMPLX, vertex);
+}
+
 }  // namespace
 
 std::unique_ptr<surface> find_mitre_surface(curve const& this_cur, curve const& other_cur, QELposition const& pos,
@@ -226,6 +239,8 @@ std::unique_ptr<surface> find_bl_mitre_surface(COEDGE* this_coedge, COEDGE* othe
   QELunit_vector const common_norm =
       is_ellipse(arc) ? as<ellipse>(arc)->normal
                       : normalise(cross(coedge_end_dir(this_coedge), coedge_start_dir(other_coedge)));
+  if (common_norm.is_zero() && parallel(coedge_end_dir(this_coedge), coedge_start_dir(other_coedge)))
+    refuse_mitre_in_line(this_coedge->end(), this_coedge->edge());
   return find_mitre_surface(*this_cur, *other_cur, this_coedge->end()->position(), common_norm,
                             this_coedge->end_param(), other_coedge->start_param(), size);
 }
