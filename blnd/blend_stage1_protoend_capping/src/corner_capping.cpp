@@ -85,12 +85,21 @@ class corner_capper {
   // is the edge of an older round, as of a foot below a ledge, and the other one belongs to the wall above that.
   FACE* find_base() const {
     if (!start_.coedge || !end_.coedge || !only_blended_edge_between()) return nullptr;
-    if (start_.coedge->previous() == end_.coedge) return start_.coedge->face();
+    if (start_.coedge->previous() == end_.coedge || touch_in_one_plane()) return start_.coedge->face();
     if (!ledges_are_blended_up_to_their_tips()) return nullptr;
     COEDGE const* const between = start_.coedge->previous()->partner();
     if (!between || between->previous() != end_.coedge) return nullptr;
     FACE* const wall = wall_above_older_round(start_.coedge, end_.coedge->face());
     return wall ? wall : wall_above_older_round(end_.coedge, start_.coedge->face());
+  }
+
+  // Something that stands just on the corner may have parted the face that goes round that.
+  bool touch_in_one_plane() const {
+    FACE const *const first = start_.coedge->face(), *const second = end_.coedge->face();
+    return first != second && start_.coedge->start() == end_.coedge->end() && is_PLANE(first->geometry()) &&
+           is_PLANE(second->geometry()) &&
+           same_surfaces(first->geometry()->equation(), first->sense() == REVERSED, second->geometry()->equation(),
+                         second->sense() == REVERSED);
   }
 
   bool only_blended_edge_between() const {
