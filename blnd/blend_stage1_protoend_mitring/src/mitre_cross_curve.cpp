@@ -10,6 +10,7 @@
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -55,6 +56,18 @@ bool cuts_by_mitre_surface(mitre_site const& site) {
          (!(left.same_face || right.same_face) || !(left.tangent || right.tangent));
 }
 
+// In which the curve sets out from the right, and comes in on the left. Where a wide chamfer cuts off a round at a
+// small angle, their ellipse may at first run against the line between its ends, but never back across the round.
+QELunit_vector direction_between_ends(mitre_site const& site) {
+  QELvector const line = site.left.pos - site.right.pos;
+  for (mitre_role const role : mitre_roles) {
+    if (!SUR_is_cone(*site.blends[role].surf) || !SUR_is_plane(*site.blends[opposite(role)].surf)) continue;
+    if (is_STRAIGHT(site.blended_edge(role)->geometry()))
+      return normalise(perpendicular_part(line, edge_mid_dir(site.blended_edge(role))));
+  }
+  return normalise(line);
+}
+
 surf_surf_list trace_cross_curve(mitre_site& site) {
   mitre_side &left = site.left, &right = site.right;
   bool const both_known = left.known && right.known, by_mitre_surface = cuts_by_mitre_surface(site);
@@ -70,7 +83,7 @@ surf_surf_list trace_cross_curve(mitre_site& site) {
   request.start = end_of(right);
   request.end = end_of(left);
   if (both_known && !site.cone_case) {
-    request.start.dir = request.end.dir = normalise(left.pos - right.pos);
+    request.start.dir = request.end.dir = direction_between_ends(site);
   } else if (mitre_side const& known_side = open_side.which == left_side ? right : left; known_side.known) {
     (known_side.which == left_side ? request.end : request.start).dir = direction_at_lateral_edge(known_side);
   }
