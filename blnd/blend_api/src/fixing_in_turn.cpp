@@ -329,8 +329,9 @@ class order_of_parts {
   part_finder find_part_;
 };
 
+// Given `apart`, a part that fails far from all others is not tried in another place.
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part, retry_allowance const& allowance,
-                             blend_fixer const& fix) {
+                             blend_fixer const& fix, ENTITY_LIST* apart = nullptr) {
   bool moved_corner = false;
   auto const try_orders = [&](bool follow_corners) {
     order_of_parts order(entities, find_part);
@@ -338,7 +339,7 @@ run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part,
       progress made;
       run_record const run = record_run([&] { fix_in_parts(order.entities(), find_part, fix, made, follow_corners); });
       moved_corner = moved_corner || made.moved_corner;
-      if (run.result.ok() || !order.move(made.latest) || !allowance.left()) return run;
+      if (run.result.ok() || !order.move(made.latest, apart) || !allowance.left()) return run;
     }
   };
   run_record const run = try_orders(false);
@@ -1149,7 +1150,8 @@ void fix_parts_on_copies(BODY* body, ENTITY_LIST const& entities,
 }
 
 run_record fix_apart(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix) {
-  return fix_parts_in_turn(entities, find_all_in_touch, allowance, fix);
+  ENTITY_LIST failed;
+  return fix_parts_in_turn(entities, find_all_in_touch, allowance, fix, &failed);
 }
 
 run_record fix_sequences_in_turn(ENTITY_LIST const& network, retry_allowance const& allowance, blend_fixer const& fix) {
