@@ -34,6 +34,18 @@ class touching_feet_joined : public counted_scope<touching_feet_joined> {
   static inline long times_parted_ = 0;
 };
 
+// While one of these lives, the blend of a foot that an edge touches ends there, if the other half of the foot has a
+// blend that is made apart. Otherwise it goes on along that, as if the edge was not there.
+class feet_end_where_touched : public counted_scope<feet_end_where_touched> {
+ public:
+  // How often a blend has gone on so.
+  static long times_passed() { return times_passed_; }
+  static void note_passed() { ++times_passed_; }
+
+ private:
+  static inline long times_passed_ = 0;
+};
+
 // Whether two edges have a common end at which their outlines touch.
 bool lie_on_touching_outlines(EDGE const* first, EDGE const* second);
 

@@ -768,6 +768,22 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(edges_); });
   }
 
+  // The blend of one half has then taken the place of the other's, but does not suit that.
+  bool have_passed_touching_edges() const { return feet_end_where_touched::times_passed() != times_passed_before_; }
+  run_record run_up_to_touching_edges() {
+    feet_end_where_touched const apart;
+    failed_.clear();
+    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    if (made.result.ok()) return made;
+    ENTITY_LIST order;
+    for (ENTITY* entity : failed_) {
+      if (edges_.contains(entity)) order.add(entity);
+    }
+    order.add(edges_);
+    networks_in_another_order const other;
+    return run_exactly([&] { return run_in_turn(order); });
+  }
+
   bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
   run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
 
@@ -865,6 +881,7 @@ class edge_call {
   maker const make_at_once_;
   maker const make_sides_apart_;
   long const times_parted_before_ = touching_feet_joined::times_parted();
+  long const times_passed_before_ = feet_end_where_touched::times_passed();
   retry_allowance::cost const spent_before_ = retry_allowance::spent_so_far();
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
@@ -897,6 +914,8 @@ constexpr way<edge_call> ways_to_round[] = {
     {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
+    {"up to touching edges", &edge_call::have_passed_touching_edges, &edge_call::run_up_to_touching_edges,
+     keeps_the_error, at_any_cost},
 };
 constexpr way<edge_call> ways_to_chamfer[] = {
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
@@ -915,6 +934,8 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
+    {"up to touching edges", &edge_call::have_passed_touching_edges, &edge_call::run_up_to_touching_edges,
+     keeps_the_error, at_any_cost},
 };
 
 }  // namespace

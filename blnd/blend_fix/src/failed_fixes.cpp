@@ -16,6 +16,7 @@
 #include "blnd/blend_stage1_geom/tight_turn_stops.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage1_proto/chamfer_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_caps.hpp"
@@ -93,7 +94,7 @@ std::size_t request_of(ENTITY_LIST const& ents, bool pre_process) {
         ridge_caps::forbidden(), far_edge_follow_ons::forbidden(), tight_round_caps::forbidden(),
         filled_round_passes::forbidden(), open_end_follow_ons::forbidden(), open_end_caps::forbidden(),
         chamfer_follow_ons::forbidden(), spines_from_afar::forbidden(), tight_turn_stops::forbidden(),
-        used_up_stops_kept::any(), cap_region::confinement::any()}) {
+        used_up_stops_kept::any(), cap_region::confinement::any(), feet_end_where_touched::any()}) {
     text.add(choice);
   }
   for (double const tolerance : {QELresabs, QELresfit, QELresnor, QELresmch}) text.add(tolerance);

@@ -6,6 +6,7 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/tolerances.hpp"
@@ -31,11 +32,15 @@ struct touching_place {
   COEDGE* last_touching;
 };
 
-bool are_halves_of_one_edge(COEDGE const* first, COEDGE const* second) {
+bool are_halves_of_one_edge(COEDGE const* first, COEDGE const* second, ENTITY_LIST const& blends) {
   auto const *const one = find<ATTRIB_FFBLEND>(first->edge()), *const other = find<ATTRIB_FFBLEND>(second->edge());
-  return one && other && first->edge() != second->edge() &&
-         antiparallel(coedge_start_dir(first), coedge_start_dir(second)) &&
-         join_up(one, other, first->sense() == second->sense());
+  if (!one || !other || first->edge() == second->edge() ||
+      !antiparallel(coedge_start_dir(first), coedge_start_dir(second)) ||
+      !join_up(one, other, first->sense() == second->sense()))
+    return false;
+  if (blends.contains(one) && blends.contains(other)) return true;
+  feet_end_where_touched::note_passed();
+  return !feet_end_where_touched::any();
 }
 
 bool is_smooth_and_unblended(COEDGE const* coedge) {
@@ -48,8 +53,8 @@ bool are_unblended_and_in_line(COEDGE const* first, COEDGE const* second) {
 }
 
 // A ring may have no other vertex.
-bool are_ends_of_one_edge(COEDGE const* first, COEDGE const* second) {
-  return are_halves_of_one_edge(first, second) ||
+bool are_ends_of_one_edge(COEDGE const* first, COEDGE const* second, ENTITY_LIST const& blends) {
+  return are_halves_of_one_edge(first, second, blends) ||
          (first->edge() == second->edge() && find<ATTRIB_FFBLEND>(first->edge()));
 }
 
@@ -71,7 +76,7 @@ bool are_on_one_land(COEDGE const* second_half, COEDGE const* last_touching) {
 
 bool is_foot(COEDGE const* coedge) { return blend_edge_convexity(coedge->edge()) == concave_edge_class; }
 
-std::optional<touching_place> touching_place_at(VERTEX* vertex) {
+std::optional<touching_place> touching_place_at(VERTEX* vertex, ENTITY_LIST const& blends) {
   if (vertex->count_edges() != 1 || find<ATTRIB_BLEND>(vertex) || !vertex->edge()) return std::nullopt;
   COEDGE* const start = coedge_leaving(vertex->edge(), vertex);
   if (!start) return std::nullopt;
@@ -80,15 +85,15 @@ std::optional<touching_place> touching_place_at(VERTEX* vertex) {
   for (int turn = 0; turn < 4; ++turn, std::ranges::rotate(fan, fan.begin() + 1)) {
     touching_place const place{fan[0], fan[1], fan[2], fan[3]};
     if (!are_on_one_land(place.second_half, place.last_touching)) continue;
-    bool const blended_edge_is_touched = are_halves_of_one_edge(place.first_half, place.second_half) &&
+    bool const blended_edge_is_touched = are_halves_of_one_edge(place.first_half, place.second_half, blends) &&
                                          is_smooth_and_unblended(place.touching) &&
                                          is_smooth_and_unblended(place.last_touching);
     bool const blended_edge_touches = are_unblended_and_in_line(place.first_half, place.second_half) &&
-                                      are_ends_of_one_edge(place.touching, place.last_touching);
+                                      are_ends_of_one_edge(place.touching, place.last_touching, blends);
     // The fillet of either foot goes on past the other, as there is no land between them for it to end in.
     bool const blended_feet_touch = std::ranges::all_of(fan, is_foot) &&
-                                    are_halves_of_one_edge(place.first_half, place.second_half) &&
-                                    are_ends_of_one_edge(place.touching, place.last_touching);
+                                    are_halves_of_one_edge(place.first_half, place.second_half, blends) &&
+                                    are_ends_of_one_edge(place.touching, place.last_touching, blends);
     if (blended_edge_is_touched || blended_edge_touches || blended_feet_touch) return place;
   }
   return std::nullopt;
@@ -137,7 +142,7 @@ void part_touching_edges(ENTITY_LIST const& blends) {
     }
   }
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
-    std::optional<touching_place> const place = touching_place_at(vertex);
+    std::optional<touching_place> const place = touching_place_at(vertex, blends);
     if (!place) continue;
     part(*place, vertex);
     // Blended halves are merged with all others.
