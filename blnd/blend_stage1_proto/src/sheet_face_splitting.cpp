@@ -22,6 +22,8 @@ using namespace segment_kinds;
 
 namespace {
 
+constexpr int max_faces_round_vertex = 100;
+
 // One end of the cut.
 struct corner {
   blend_int* contact;
@@ -217,6 +219,18 @@ void cut_back_faces(cut_coedges& cut, back_corner const& first, back_corner cons
   mark_external(cut.back_opposite);
 }
 
+// The back coedge at the free end of a stitched edge, beyond its neighbour in a face there. More faces may have been
+// stitched together round that vertex.
+COEDGE* back_coedge_round_end(COEDGE const* neighbour, bool starts_there) {
+  COEDGE* beyond = neighbour->partner();
+  for (int step = 0; beyond && has_surface(beyond); ++step) {
+    if (step == max_faces_round_vertex) sys_error(BL_INTERNAL_ERR);
+    beyond = (starts_there ? beyond->next() : beyond->previous())->partner();
+  }
+  if (!beyond) sys_error(BL_INTERNAL_ERR);
+  return beyond;
+}
+
 // One end of the cut lies on an edge that has been stitched to another face, so has no back face behind it. The cut
 // through the back face goes on along that edge, which gets two back coedges again, to its free end.
 void cut_back_face_round_neighbour(cut_coedges& cut, back_corner const& first, back_corner const& second,
@@ -227,14 +241,14 @@ void cut_back_face_round_neighbour(cut_coedges& cut, back_corner const& first, b
   COEDGE *against = nullptr, *along = nullptr;
   if (neighbour_at_second) {
     LOOP* loop = first.arriving->loop();
-    COEDGE *from = shared->next()->partner(), *to = own->previous()->partner();
+    COEDGE *from = back_coedge_round_end(shared->next(), true), *to = back_coedge_round_end(own->previous(), false);
     cut.back_opposite = new_coedge(edge, FORWARD, first.arriving, nullptr, loop);
     cut.back_kept = new_coedge(edge, REVERSED, nullptr, first.leaving, loop);
     against = new_coedge(shared->edge(), !shared->sense(), from, cut.back_kept, loop);
     along = new_coedge(shared->edge(), shared->sense(), cut.back_opposite, to, loop);
   } else {
     LOOP* loop = second.arriving->loop();
-    COEDGE *from = own->next()->partner(), *to = shared->previous()->partner();
+    COEDGE *from = back_coedge_round_end(own->next(), true), *to = back_coedge_round_end(shared->previous(), false);
     cut.back_opposite = new_coedge(edge, FORWARD, nullptr, second.leaving, loop);
     cut.back_kept = new_coedge(edge, REVERSED, second.arriving, nullptr, loop);
     against = new_coedge(shared->edge(), !shared->sense(), cut.back_kept, to, loop);
