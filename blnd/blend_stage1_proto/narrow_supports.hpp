@@ -16,6 +16,7 @@ class EDGE;
 class FACE;
 class VERTEX;
 class blend_edge;
+class blend_int;
 class support_entity;
 
 // Whether a ball that touches the flat face of the coedge from one point to the other does so past the mitre with the
@@ -33,6 +34,10 @@ bool face_ends_before(COEDGE const* coedge, QELposition const& touch);
 // the farther one by the wall at which the edge ends. An older chamfer does so that has taken the corner, and the end
 // of the edge with it.
 bool is_cut_off_past_end(EDGE const* edge, QELposition const& from, QELposition const& to);
+
+// Whether the walls at both ends of the edge go on smoothly to these contacts, as the sides of a flange do round a
+// bend. They cut off a ball that touches the face between them, even if it does so only past one end of the edge.
+bool is_between_bent_walls(EDGE const* edge, blend_int const* from, blend_int const* to);
 
 // Whether beside the coedge its flat face ends only at edges that lead away from there: from the ends of the coedge, or
 // from a corner opposite. They cut off a round while its ball touches the face anywhere.

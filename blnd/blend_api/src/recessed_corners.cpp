@@ -169,6 +169,18 @@ bool is_wide_end(EDGE const* blended, VERTEX const* vertex, recess const& found)
   return width > reach_of_blend(blended) + QELresabs;
 }
 
+// Whether it is the space between the flanges of a sheet that is folded over, which lean towards each other and go on
+// smoothly into the bend. In a copy without that, the blend of the one flange would also cut the other. The sides of a
+// slot are parallel.
+bool is_between_flanges(recess const& found) {
+  constexpr std::size_t sides_before_bend = 3;
+  if (found.sides.size() <= sides_before_bend) return false;
+  double const facing = dot(coedge_mid_norm(found.sides.front()), coedge_mid_norm(found.sides.back()));
+  return facing < -QELresnor && facing > QELresnor - 1.0 &&
+         std::ranges::all_of(std::span(found.sides).subspan(1, found.sides.size() - 2),
+                             [](COEDGE const* side) { return smooth(side); });
+}
+
 std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST const& all, recess_widths widths) {
   VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
   FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
@@ -179,7 +191,8 @@ std::optional<recess> recess_at(EDGE const* blended, blend_end end, ENTITY_LIST 
     for (COEDGE* coedge : coedges_of(face)) {
       if (coedge->start() != vertex && coedge->end() != vertex) continue;
       auto found = recess_from(coedge, blend_edge_convexity(blended), where, all);
-      if (!found || (widths != recess_widths::any && is_wide_end(blended, vertex, *found))) continue;
+      if (!found || is_between_flanges(*found)) continue;
+      if (widths != recess_widths::any && is_wide_end(blended, vertex, *found)) continue;
       if (!lowest || found->reach < lowest->reach - QELresabs) lowest = std::move(found);
     }
     if (lowest) break;

@@ -95,6 +95,28 @@ bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, blend_end end) {
   return crossed && bl_edge_incident_on_vertex(end == at_start ? edge->start() : edge->end(), crossed);
 }
 
+// Whether the wall at the outline of a face goes on smoothly from the one coedge into the next.
+bool wall_goes_on(COEDGE* at, COEDGE* onward, bool forward) {
+  if (!at->partner() || !onward->partner() || !(forward ? same_dir(at, onward) : same_dir(onward, at))) return false;
+  COEDGE const* const bend = forward ? at->partner()->previous() : at->partner()->next();
+  return bend->partner() && bend->partner()->face() == onward->partner()->face() &&
+         bl_edge_param_smooth(bend->edge(), forward ? edge_param_at_end(bend) : edge_param_at_start(bend));
+}
+
+// Whether the wall at which a coedge ends, in that direction, bends round to the contact.
+bool wall_leads_to(COEDGE const* own, face_face_int const& crossing, bool forward) {
+  auto const next = [forward](COEDGE const* coedge) { return forward ? coedge->next() : coedge->previous(); };
+  COEDGE* at = next(own);
+  for (int step = 0; at && at != own; ++step) {
+    if (step == max_loop_steps) sys_error(BL_INTERNAL_ERR);
+    if (at == crossing.entering || at == crossing.leaving) return true;
+    COEDGE* const onward = next(at);
+    if (!onward || !wall_goes_on(at, onward, forward)) return false;
+    at = onward;
+  }
+  return false;
+}
+
 // The edge at which the face ends beside a place on its coedge.
 EDGE* far_edge_beside(COEDGE const* own, double share) {
   double const t = own->param_range().interpolate(share);
@@ -200,7 +222,8 @@ bool bl_spring_imprint_chain::is_beside(EDGE const* edge) const {
   QELinterval shares;
   for (imprint const& each : imprints) {
     blend_int const *const from = each.segment->start(), *const to = each.segment->end();
-    if (from && to && is_cut_off_past_end(edge, from->point(), to->point())) return true;
+    if (from && to && (is_cut_off_past_end(edge, from->point(), to->point()) || is_between_bent_walls(edge, from, to)))
+      return true;
     for (blend_int const* contact : {each.segment->start(), each.segment->end()}) {
       if (contact) shares |= dot(contact->point() - start, along) / along.len_sq();
     }
@@ -302,6 +325,15 @@ bool is_cut_off_past_end(EDGE const* edge, QELposition const& from, QELposition 
     return distance(face->geometry()->equation().find_foot(far_end, NULL_REF, {.params = false}).point, far_end) <
            QELresabs;
   });
+}
+
+bool is_between_bent_walls(EDGE const* edge, blend_int const* from, blend_int const* to) {
+  auto const *const first = as_face_contact(from), *const second = as_face_contact(to);
+  FACE const* const face = entity_cast<FACE>(from->support()->entity);
+  COEDGE const* const own = face ? edge->coedge(face) : nullptr;
+  if (!first || !second || !own || edge->start() == edge->end()) return false;
+  return (wall_leads_to(own, first->ffi(), true) && wall_leads_to(own, second->ffi(), false)) ||
+         (wall_leads_to(own, first->ffi(), false) && wall_leads_to(own, second->ffi(), true));
 }
 
 bool is_foot_of_leaning_wall(EDGE const* edge, FACE const* floor) {

@@ -226,7 +226,8 @@ class proto_segmenter {
         if (touches && next->after() != bl_cont_out && contact->param() < low && next->param() > high) return false;
         continue;
       }
-      if (is_cut_off_past_end(edge_, contact->point(), next->point())) return false;
+      if (is_cut_off_past_end(edge_, contact->point(), next->point()) || is_between_bent_walls(edge_, contact, next))
+        return false;
       touches = true;
       double const from = std::max(contact->param(), low);
       double const to = std::min(next->param(), high);
