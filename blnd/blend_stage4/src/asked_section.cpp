@@ -1,6 +1,8 @@
 #include "blnd/blend_stage4/src/asked_section.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
@@ -62,6 +64,17 @@ std::optional<QELposition> point_at_range(asked_blend const& asked, asked_sectio
 void set_chamfer(blend_place& place, asked_section const& at) {
   place.middle = interpolate(0.5, place.contacts.left, place.contacts.right);
   place.normal = normalise(cross(place.contacts.right - place.contacts.left, at.along));
+}
+
+// How far a round is from its edge, which is next to nothing where the faces are nearly tangent. Infinite for others.
+double depth_between_planes(asked_blend const& asked) {
+  constexpr double infinite = std::numeric_limits<double>::infinity();
+  bool const is_plain = asked.kind == asked_blend::shape::round && !asked.varies() && is_STRAIGHT(asked.path) &&
+                        is_PLANE(asked.supports.left) && is_PLANE(asked.supports.right);
+  std::optional<asked_section> const at = is_plain ? section_of(asked, asked.edge_range.mid_pt()) : std::nullopt;
+  if (!at) return infinite;
+  double const half_angle = 0.5 * angle_between(at->across.left, at->across.right);
+  return asked.sizes.left * (1.0 / std::sin(half_angle) - 1.0);
 }
 
 }  // namespace
@@ -156,6 +169,7 @@ double least_change(std::vector<asked_blend> const& request) {
   for (asked_blend const& asked : request) {
     if (asked.kind != asked_blend::shape::other)
       least = std::min(least, share * std::max(asked.sizes.left, asked.sizes.right));
+    least = std::min(least, 0.5 * depth_between_planes(asked));
   }
   return least + QELresabs;
 }
