@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -198,6 +199,30 @@ bool have_larger_patches(ENTITY_LIST const& blended) {
 
 namespace {
 
+// Whether a round would come after the one of the other convexity at a corner where an edge of its own kind is not
+// listed. It would go on round the end of that one, and along the edge.
+bool would_run_on(std::vector<ENTITY_LIST> const& groups, std::vector<rounded_corner> const& corners) {
+  auto const place_of = [&](EDGE* edge) {
+    return std::ranges::find_if(groups, [&](ENTITY_LIST const& group) { return group.contains(edge); });
+  };
+  return std::ranges::any_of(corners, [&](rounded_corner const& corner) {
+    if (corner.edges.size() != 2 || is_convex(corner.edges[0]) == is_convex(corner.edges[1])) return false;
+    EDGE* const later = *std::ranges::max_element(corner.edges, {}, place_of);
+    return place_of(corner.edges[0]) != place_of(corner.edges[1]) &&
+           std::ranges::any_of(edges_around(corner.vertex), [&](EDGE* left_out) {
+             return std::ranges::count(corner.edges, left_out) == 0 && !bl_edge_mid_smooth(left_out) &&
+                    is_convex(left_out) == is_convex(later);
+           });
+  });
+}
+
+// Such an order is held back until all else has failed.
+bool is_last_resort(std::vector<ENTITY_LIST> const& groups, std::vector<rounded_corner> const& corners) {
+  if (corners_may_change::any() || !would_run_on(groups, corners)) return false;
+  corners_may_change::note_refused();
+  return true;
+}
+
 std::vector<ENTITY_LIST> order_by_odd_edges(ENTITY_LIST const& blended, bool parts_mitres) {
   std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
   if (std::ranges::any_of(corners, &rounded_corner::has_larger_patch)) return {};
@@ -245,7 +270,8 @@ std::vector<ENTITY_LIST> order_by_odd_edges(ENTITY_LIST const& blended, bool par
       if (std::ranges::any_of(edges_of(face), is_in_the_way)) return {};
     }
   }
-  return {uprights, is_pad ? rims : feet, is_pad ? feet : rims, others};
+  std::vector<ENTITY_LIST> groups{uprights, is_pad ? rims : feet, is_pad ? feet : rims, others};
+  return is_last_resort(groups, corners) ? std::vector<ENTITY_LIST>() : groups;
 }
 
 }  // namespace
@@ -267,7 +293,7 @@ std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
   }
   for (bool const parts_patches : {false, true}) {
     std::vector<ENTITY_LIST> groups = in_stages(blended, corners, parts_patches);
-    if (!groups.empty()) return groups;
+    if (!groups.empty() && !is_last_resort(groups, corners)) return groups;
   }
   return {};
 }
