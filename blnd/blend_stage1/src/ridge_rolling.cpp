@@ -77,7 +77,8 @@ std::optional<QELposition> ball_beyond(ATTRIB_FFBLEND* blend, blend_side side, f
   return found ? std::optional(centre) : std::nullopt;
 }
 
-// Whether the blended edge ends where the ridge begins, at a face that also bounds the other support there.
+// Whether the blended edge ends where the ridge begins, at a face that also bounds the other support there, or the next
+// edge of its convexity, as where a ridge turns a corner.
 bool ends_at_face_beyond(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
   FACE const* const beyond = crossing.entering->partner()->face();
   FACE const* const opposite_face = blend->side_face(opposite(side));
@@ -86,7 +87,8 @@ bool ends_at_face_beyond(ATTRIB_FFBLEND* blend, blend_side side, face_face_int c
     return (ridge->start() == end || ridge->end() == end) &&
            std::ranges::any_of(edges_around(end), [&](EDGE const* each) {
              std::vector<FACE*> const faces = faces_of(each);
-             return std::ranges::count(faces, beyond) > 0 && std::ranges::count(faces, opposite_face) > 0;
+             bool const goes_on = each != edge && each != ridge && bl_edge_mid_cvx(each) == blend->convex();
+             return std::ranges::count(faces, beyond) > 0 && (goes_on || std::ranges::count(faces, opposite_face) > 0);
            });
   });
 }
