@@ -12,6 +12,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -65,11 +66,11 @@ struct tight_corner {
   double radius;
   chamfer_ranges ranges;
   bool is_convex;
+  bool leans;
   double ball = 0.0;  // of a round
 
   QELposition centre() const { return as<ellipse>(edge->geometry()->equation()).centre; }
   FACE* wall() const { return on_flat->partner()->face(); }
-  bool leans() const { return !as<ellipse>(edge->geometry()->equation()).circular(); }
   QELunit_vector along_wall() const { return along_wall_beyond(on_flat); }
 };
 
@@ -99,15 +100,19 @@ COEDGE const* coedge_beside_leaning_wall(EDGE const* edge) {
 }
 
 // The flat face's coedge of an arc at the top or the foot of a wall that stands upright, or leans evenly all round.
+// Where the coordinates of the body are rounded, it may lean to one side by less than the resolution within reach of
+// the blend.
 COEDGE const* coedge_on_flat(EDGE const* edge) {
   if (!edge->geometry() || edge->closed() || !is_manifold(edge->coedge())) return nullptr;
   if (!CUR_is_ellipse(edge->geometry()->equation())) return nullptr;
   auto const& circle = as<ellipse>(edge->geometry()->equation());
+  double const slack = std::max(QELresnor, QELresabs / reach_of_blend(edge));
   for (COEDGE const* side : coedges_of(edge)) {
     FACE const *const flat = side->face(), *const wall = side->partner()->face();
     if (!is_PLANE(flat->geometry()) || !is_CONE(wall->geometry())) continue;
-    bool const is_even = circle.circular() && biparallel(coedge_mid_norm(side), circle.normal, QELresnor) &&
-                         biparallel(as<cone>(wall->geometry()->equation()).base.normal, circle.normal, QELresnor);
+    bool const is_even = 1.0 - circle.radius_ratio < slack * slack &&
+                         biparallel(coedge_mid_norm(side), circle.normal, slack) &&
+                         biparallel(as<cone>(wall->geometry()->equation()).base.normal, circle.normal, slack);
     QELvector const into_flat = cross(coedge_mid_norm(side), coedge_mid_dir(side));
     if (is_even && dot(into_flat, circle.centre - coedge_mid_pos(side)) > 0.0) return side;
   }
@@ -141,7 +146,7 @@ std::vector<tight_corner> tight_corners_in(ENTITY_LIST const& blended, corner_ra
     double const run_on = upright ? 0.0 : ranges.wall * std::abs(dot(along_wall_beyond(flat), coedge_start_dir(flat)));
     bool const is_tight = ranges.flat + run_on > radius - QELresabs;
     if ((is_tight || radii == corner_radii::any) && goes_on(flat->previous(), flat) && goes_on(flat, flat->next()))
-      found.push_back({edge, flat, radius, ranges, blend_edge_convexity(edge) == convex_edge_class});
+      found.push_back({edge, flat, radius, ranges, blend_edge_convexity(edge) == convex_edge_class, !upright});
   }
   return found;
 }
@@ -175,6 +180,7 @@ std::vector<tight_corner> low_corners_in(ENTITY_LIST const& blended) {
                         as<ellipse>(edge->geometry()->equation()).major_axis_length(),
                         {0.0, 0.0},
                         blend_edge_convexity(edge) == convex_edge_class,
+                        /*leans=*/false,
                         ball};
     std::optional<double> const height = height_of_wall(corner.wall(), corner);
     if (!height || *height > ball - QELresabs) continue;
@@ -263,7 +269,7 @@ std::vector<profile_corner> profile_round_ball(tight_corner const& corner, doubl
 
 // What lies outside the cone, in the sector of the corner.
 BODY* make_surroundings_of_cone(tight_corner const& corner) {
-  if (corner.leans()) return make_surroundings_of_leaning_cone(corner);
+  if (corner.leans) return make_surroundings_of_leaning_cone(corner);
   constexpr double margin = 0.01;
   double const beside = margin * corner.radius;
   COEDGE const* const on_wall = corner.on_flat->partner();
@@ -421,7 +427,7 @@ std::optional<QELposition> tip_of(tight_corner const& corner) {
   double const cosine = dot(outwards, corner.on_flat->start()->position() - corner.centre()) / outwards.len_sq();
   if (!is_straight(corner.on_flat->previous()) || !is_straight(corner.on_flat->next()) || cosine < least_cosine)
     return std::nullopt;
-  if (corner.leans()) {
+  if (corner.leans) {
     COEDGE const* const rim = corner.on_flat;
     QELunit_vector const from = coedge_start_dir(rim);
     QELvector const across = cross(coedge_mid_norm(rim), coedge_end_dir(rim));
@@ -447,8 +453,9 @@ BODY* make_tip(tight_corner const& corner) {
   for (QELposition const& point :
        {corner.on_flat->start()->position(), *tip_of(corner), corner.on_flat->end()->position()}) {
     corners.push_back(point);
-    corners.push_back(corner.leans() ? point + height / dot(corner.along_wall(), normal) * corner.along_wall()
-                                     : centre + growth * (point - centre) + height * normal);
+    corners.push_back(is_cylinder(&corner.wall()->geometry()->equation())
+                          ? point + height / dot(corner.along_wall(), normal) * corner.along_wall()
+                          : centre + growth * (point - centre) + height * normal);
   }
   BODY* const missing = make_hull(corners);
   place_like(missing, get_owning_body(corner.edge));
