@@ -122,6 +122,9 @@ inline bool patches_may_be_flat() { return version_at_least(17, 0, 0); }
 // one way, so that some could be cut short only since others had to be.
 inline bool blends_apart_have_ways_of_their_own() { return version_at_least(17, 0, 0); }
 
+// Blends that are to meet in ridges need not be whole by themselves, but only together. Before, they were refused.
+inline bool ridges_need_no_whole_blends() { return version_at_least(17, 0, 0); }
+
 // The blends of equal features, such as the rims and floors of pockets, are made in the same order on each. Before, in
 // the order of the list on the first, and as they lie in the body on the others.
 inline bool equal_features_are_blended_alike() { return version_at_least(17, 0, 0); }

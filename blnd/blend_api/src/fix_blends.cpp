@@ -1275,8 +1275,13 @@ class marked_blends {
     return cross && mitres_may_be_ridges() && is_solid_body(body_) &&
            std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>);
   }
+  // What the others take away as well may keep one from coming out as asked by itself. All together still have to.
   run_record run_mitres_apart() {
-    auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
+    auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) {
+      if (!ridges_need_no_whole_blends()) return fix_to_the_ends(body, part, may_reshape_);
+      run_record const made = record_run([&] { fix_to_the_ends(body, part, may_reshape_); });
+      if (!made.result.ok() && !record_run([&] { fix_marked(body, part); }).result.ok()) check_outcome(made.result);
+    };
     return attempt([&] {
       ENTITY_LIST joined = entities_;
       if (blend_mix_convexity.on()) mark_blend_vertices(entities_, joined);
