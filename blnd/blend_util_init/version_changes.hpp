@@ -122,6 +122,10 @@ inline bool patches_may_be_flat() { return version_at_least(17, 0, 0); }
 // one way, so that some could be cut short only since others had to be.
 inline bool blends_apart_have_ways_of_their_own() { return version_at_least(17, 0, 0); }
 
+// Equal blends that cross on a face, and find no end without each other, are made one after the other. Before, they
+// were refused.
+inline bool crossing_sequences_may_end_each_other() { return version_at_least(17, 0, 0); }
+
 // Blends that are to meet in ridges need not be whole by themselves, but only together. Before, they were refused.
 inline bool ridges_need_no_whole_blends() { return version_at_least(17, 0, 0); }
 

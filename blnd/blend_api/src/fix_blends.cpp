@@ -1314,9 +1314,13 @@ class marked_blends {
     return attempt([&] { blend_up_to_crossings(body_, entities_, fix_part); });
   }
 
-  // A sequence that has rolled on to another face may have no ridge with the next.
+  // A sequence that has rolled on to another face may have no ridge with the next. And where equal ones cross on a
+  // face, one may find no end by itself, as copies ask of it, but one at those that came before it.
   bool have_missed_mitres() const {
-    return meet_in_mitres() && !edges_mix_blends(entities_) && can_be_divided_at_mitres(entities_, tried.told);
+    bool const cross = tried.told.code() == BL_BLEND_FACES_INTSECT && crossing_sequences_may_end_each_other() &&
+                       have_one_size(entities_) && meet_in_pairs(entities_);
+    return meet_in_mitres() && !edges_mix_blends(entities_) &&
+           (cross || can_be_divided_at_mitres(entities_, tried.told));
   }
   run_record run_sequences_in_turn() {
     return attempt([&] {
