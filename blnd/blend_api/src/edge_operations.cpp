@@ -722,7 +722,7 @@ class edge_call {
 
   // The one that does so would come last in the opposite order, and get the less of the land the wider both are.
   bool have_used_up_lands() const {
-    return has_used_up_a_land_ && lands_used_up_end_in_ridges() && are_all_across_lands(edges_);
+    return are_rounds_ && has_used_up_a_land_ && lands_used_up_end_in_ridges() && are_all_across_lands(edges_);
   }
 
   bool other_order_may_help() const {
@@ -928,6 +928,7 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
     {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
+    {"in ridges", &edge_call::have_used_up_lands, &edge_call::run_at_once},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
     {"in full reverse", &edge_call::has_failed_with_many_networks, &edge_call::run_in_full_reverse},
