@@ -1,4 +1,7 @@
 // The geometry of a face-face blend, and its chain of segments.
+#include <algorithm>
+#include <array>
+
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/end_mates.hpp"
@@ -221,12 +224,19 @@ bool face_face_run::make_chain() {
   return static_cast<bool>(chain_);
 }
 
-// Between its neighbours in a ring, the ball may leave the edge for another opening of the same faces, and come back.
+// Between its neighbours in a ring, the ball may leave the edge for another opening of the same faces, and come back. A
+// chain that does not come to a neighbour yet has only gone over to the next face, and is still to be completed.
 void face_face_run::reject_other_track() const {
   if (!blend_edge_ || !blend_edge_->seq->periodic() || closed() || !passed_.empty() || start_.open || end_.open) return;
   segend const* const first = chain_.first->start.get();
   segend const* const last = chain_.last()->end.get();
   if (!first || !last) return;
+  auto const is_short_of = [](segend const* section, segend const* mate, blend_end end) {
+    return mate && std::ranges::none_of(std::array{left_side, right_side}, [&](blend_side side) {
+             return same_point(section->side_pos(side, end), mate->side_pos(side, end), QELresfit);
+           });
+  };
+  if (is_short_of(first, start_.mate.get(), at_start) || is_short_of(last, end_.mate.get(), at_end)) return;
   for (blend_side const side : {left_side, right_side}) {
     if (spring_winds_unlike_edge(edge_, geom_->spring(side), side, first->side_pos(side, at_start),
                                  last->side_pos(side, at_end))) {
