@@ -19,6 +19,7 @@ struct proto_face_request {
   bl_end_condition end_cond = bl_end_unknown;
   bool opens_rings = false;     // A face all round the blend may be cut where one of the springs is off its support.
   BODY* blend_sheet = nullptr;  // Where to look for cross edges to mate with; may be null.
+  contact_pair section = {};    // Where the cross edge at a definite start ends, if these do not match.
 };
 
 // Sets out from a matching pair of contacts. `context.fwd_wrt_edge` says whether the face runs with the blended edge.

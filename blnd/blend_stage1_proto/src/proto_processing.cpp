@@ -59,7 +59,7 @@ class proto_blend_face_rf : cap_rf {
       passes = given_.entering == supports_.entering->last_int(supports_.entering->reversed) ? 2 : 3;
       fix_up(endcap_passes(passes));
     } else if (!request_.end_definite) {
-      fix_up({given_, endcap_passes(1).end});
+      fix_up({request_.section.entering ? request_.section : given_, endcap_passes(1).end});
     }
     cross_curve_passes(passes, request_);
     if (is_ring()) {

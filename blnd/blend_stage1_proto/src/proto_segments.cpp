@@ -78,6 +78,7 @@ struct proto_end {
   bl_end_condition condition = bl_end_closed;
   contact_pair contacts = {};
   bool found_apart = false;  // Each by its own position, so that they may not match.
+  contact_pair cut = {};     // The ends of the section, if that is so.
 };
 
 class proto_segmenter {
@@ -475,6 +476,7 @@ class proto_segmenter {
   // Across an oblique section, only the contact that lies further in has one opposite it on the face.
   void match_within_face(proto_end& end) const {
     auto& [entering, leaving] = end.contacts;
+    end.cut = end.contacts;
     double const turn =
         entering->support()->point_curve->closed() ? entering->support()->point_curve->param_period() : 0.0;
     double const ahead = nearest_periodic(leaving->param(), turn, entering->param()) - entering->param();
@@ -540,7 +542,8 @@ class proto_segmenter {
                               .start_definite = has_start || has_end,
                               .end_definite = has_start && has_end,
                               .start_cond = start_.condition,
-                              .end_cond = end_.condition});
+                              .end_cond = end_.condition,
+                              .section = has_start ? start_.cut : end_.cut});
     return true;
   }
 
