@@ -39,7 +39,8 @@ struct round_wall {
   cone before;
   QELposition centre;
   double radius;
-  double side;  // 1 if the face looks away from the axis, and -1 if it looks at it
+  double side;   // 1 if the face looks away from the axis, and -1 if it looks at it
+  int rim = -1;  // of the moved lines, one that goes round the axis
 
   QELunit_vector const& axis() const { return before.base.normal; }
   cone shape() const {
@@ -132,7 +133,13 @@ class tangent_walls {
     // Where older blends stay in place, the vertices stand for the gap.
     check_vertex_error(vertices, QELresabs);
     settle_boundaries(faces);
-    for (int i = 0; EDGE * edge : edges.array<EDGE>()) lines_[i++].tangent = edge->geometry()->equation().make_copy();
+    for (int i = 0; EDGE * edge : edges.array<EDGE>()) {
+      for (round_wall& wall : walls_) {
+        if (edge->coedge(wall.face) && !is_linear_edge(edge)) wall.rim = i;
+      }
+      lines_[i].range = edge->curve_range();
+      lines_[i++].tangent = edge->geometry()->equation().make_copy();
+    }
     ENTITY_LIST const settled = vertices_of_walls();
     for (int i = 0; VERTEX * vertex : settled.array<VERTEX>()) points_[i++].tangent = vertex->position();
   }
@@ -140,8 +147,8 @@ class tangent_walls {
   void put_back(BODY const* body) const {
     ENTITY_LIST faces, edges, vertices;
     for (FACE* face : faces_of(body)) {
-      auto const wall = std::ranges::find_if(walls_, [&](round_wall const& each) { return each.carries(face); });
-      if (wall == walls_.end()) continue;
+      round_wall const* const wall = wall_of(face);
+      if (!wall) continue;
       rq_set_geometry(face, make_surface(wall->before));
       faces.add(face);
       edges.add(edges_of(face));
@@ -176,6 +183,12 @@ class tangent_walls {
     geometry_use<CURVE> before;
     bool was_exact;  // and is tolerant only while the walls are tangent
     std::unique_ptr<curve> tangent;
+    QELinterval range;  // on that
+
+    // Whether the point lies on the edge, or beside it.
+    bool passes(QELposition const& point) const {
+      return range >> reduce_to_range(range, tangent->param_period(), tangent->foot_param(point));
+    }
   };
   struct moved_point {
     QELposition before, tangent;
@@ -212,11 +225,34 @@ class tangent_walls {
            });
   }
 
+  // The arcs of one circle have become parts of one cylinder.
+  round_wall const* wall_of(FACE const* face) const {
+    round_wall const* found = nullptr;
+    for (round_wall const& wall : walls_) {
+      if (!wall.carries(face)) continue;
+      if (!found) found = &wall;
+      if (wall.rim >= 0 && std::ranges::any_of(edges_of(face), [&](EDGE const* edge) {
+            return edge->geometry() && !is_linear_edge(edge) && lines_[wall.rim].passes(edge_mid_pos(edge));
+          }))
+        return &wall;
+    }
+    return found;
+  }
+
+  moved_line const* line_of(EDGE const* edge) const {
+    moved_line const* found = nullptr;
+    for (moved_line const& line : lines_) {
+      if (!lies_on(edge, *line.tangent)) continue;
+      if (line.passes(edge_mid_pos(edge))) return &line;
+      if (!found) found = &line;
+    }
+    return found;
+  }
+
   // Returns the edge, or the exact one that takes its place.
   EDGE* put_back(EDGE* edge) const {
-    auto const line =
-        std::ranges::find_if(lines_, [&](moved_line const& each) { return lies_on(edge, *each.tangent); });
-    if (line == lines_.end()) return edge;
+    moved_line const* const line = line_of(edge);
+    if (!line) return edge;
     curve const &before = line->before->equation(), &now = edge->geometry()->equation();
     double const t = edge->curve_range().mid_pt();
     bool const against = dot(before.point_direction(now.eval_position(t)), now.eval_direction(t)) < 0.0;
