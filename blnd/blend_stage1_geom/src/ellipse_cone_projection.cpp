@@ -72,7 +72,7 @@ point_cur along_crossing_axis(ellipse const& ring, cone const& target) {
   ellipse const& base = target.base;
   QELvector const tilt = cross(ring.normal, base.normal);
   QELunit_vector const hinge = normalise(tilt);
-  if (tilt.len_sq() <= QELresnor || std::abs(dot(ring.centre - base.centre, hinge)) > QELresabs) {
+  if (tilt.len() <= QELresnor || std::abs(dot(ring.centre - base.centre, hinge)) > QELresabs) {
     return refuse("\nnon-parallel axes do not intersect");
   }
   auto const askew = [&](ellipse const& e) { return !e.circular() && !perpendicular(e.major_axis, hinge); };
