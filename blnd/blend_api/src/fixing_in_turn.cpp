@@ -894,7 +894,11 @@ class networks_in_turn {
   run_record run_by_networks() { return run_by_networks_in(ways_for_the_first::usual); }
 
   // Together with the others, a network that fails even alone, on the body as it is, would do so in any order.
-  bool has_network_failed_alone() const { return later_networks_stay_whole() && has_failed_alone_ && may_cross(); }
+  // Where there are blends of both convexities, others of the later ways may still part them.
+  bool has_network_failed_alone() const {
+    return later_networks_stay_whole() && has_failed_alone_ && may_cross() &&
+           (is_of_kind(request_.entities, convex_edge_class) || is_of_kind(request_.entities, concave_edge_class));
+  }
   run_record run_each_as_alone() {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record const made = run_by_networks_in(ways_for_the_first::any);
