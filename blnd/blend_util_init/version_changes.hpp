@@ -49,6 +49,10 @@ inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0
 // is wider than the radius of one. Before, each joint was a corner.
 inline bool walls_may_be_made_tangent() { return version_at_least(17, 0, 0); }
 
+// Where the faces of a flat wall bend by next to nothing against each other, they are laid in one plane while it is
+// blended. Before, a blend could turn off along such a bend, and there was no patch at a corner where one ends.
+inline bool walls_may_be_laid_flat() { return version_at_least(17, 0, 0); }
+
 // Where an arc between two walls is tighter than the blend is wide, the blends on both sides of it meet in a mitre also
 // if it is not tangent to the walls. Before, they were refused, or the arc had none.
 inline bool blends_may_outgrow_angular_corners() { return version_at_least(17, 0, 0); }

@@ -8,6 +8,7 @@
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/flat_walls.hpp"
 #include "blnd/blend_api/vertex_setters.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -108,6 +109,7 @@ std::vector<COEDGE*> corner_fan(VERTEX* vertex) {
   std::vector<COEDGE*> fan = coedges_leaving(vertex);
   if (corners_pass_over_edges_that_part_nothing())
     std::erase_if(fan, [](COEDGE const* coedge) { return parts_nothing(coedge->edge()); });
+  if (walls_may_be_laid_flat()) std::erase_if(fan, [](COEDGE const* coedge) { return is_slight_bend(coedge->edge()); });
   return fan;
 }
 

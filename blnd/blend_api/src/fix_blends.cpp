@@ -26,6 +26,7 @@
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
+#include "blnd/blend_api/src/flat_walls.hpp"
 #include "blnd/blend_api/src/floor_ends.hpp"
 #include "blnd/blend_api/src/inner_mitres.hpp"
 #include "blnd/blend_api/src/near_end_walls.hpp"
@@ -1551,6 +1552,18 @@ class marked_blends {
         [&] { blend_on_tangent_walls(body_, entities_, [&] { fix_to_the_ends(body_, entities_, may_reshape_); }); });
   }
 
+  bool walls_can_be_laid_flat() const { return may_reshape_ && walls_may_be_laid_flat() && is_solid_body(body_); }
+  bool come_to_bends_of_flat_walls() const {
+    return walls_can_be_laid_flat() && qel::come_to_bends_of_flat_walls(entities_);
+  }
+  bool lie_on_walls_all_but_flat() const {
+    return walls_can_be_laid_flat() && qel::lie_on_walls_all_but_flat(entities_);
+  }
+  run_record run_on_flat_walls() {
+    return attempt(
+        [&] { blend_on_flat_walls(body_, entities_, [&] { fix_to_the_ends(body_, entities_, may_reshape_); }); });
+  }
+
   // Where a wall bends by so little that the edge there counts as smooth, a blend cannot go on over that without a gap.
   bool lie_on_bent_walls() const { return may_reshape_ && walls_bend_slightly(entities_); }
   run_record run_with_bends_as_edges() {
@@ -1653,6 +1666,7 @@ class marked_blends {
 
 constexpr way<marked_blends> ways_to_blend[] = {
     {"side by side", &marked_blends::lie_round_a_pad, &marked_blends::run_side_by_side},
+    {"on flat walls first", &marked_blends::come_to_bends_of_flat_walls, &marked_blends::run_on_flat_walls},
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
     {"feet below slopes first", &marked_blends::have_feet_below_slopes, &marked_blends::run_foot_below_slope_first},
@@ -1771,6 +1785,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"round angular corners", &marked_blends::outgrow_angular_corners, &marked_blends::run_round_angular_corners},
     {"on tangent walls", &marked_blends::lie_on_almost_tangent_walls, &marked_blends::run_on_tangent_walls},
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
+    {"on flat walls", &marked_blends::lie_on_walls_all_but_flat, &marked_blends::run_on_flat_walls},
     {"up to dents", &marked_blends::come_to_dents, &marked_blends::run_up_to_dents},
     {"with corners of another shape", &marked_blends::would_change_corners, &marked_blends::run_with_changed_corners,
      keeps_the_error, at_any_cost},

@@ -17,6 +17,7 @@
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/edge_track.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
+#include "blnd/blend_api/src/flat_walls.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
@@ -47,6 +48,7 @@
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
 
 namespace qel {
 
@@ -348,8 +350,11 @@ run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part,
 
 // Where three blends meet beside a smooth edge, there is no patch, for that edge would need a blend, too. So each of
 // them ends at the one before. The first is one that also comes to a corner of both convexities, and is made with the
-// rest.
+// rest. An edge within a flat wall does not count: beside that, the corner is a plain one.
 std::vector<ENTITY_LIST> sequences_to_follow(ENTITY_LIST const& entities) {
+  auto const lies_within_a_wall = [](EDGE const* edge) {
+    return walls_may_be_laid_flat() && (parts_nothing(edge) || is_slight_bend(edge));
+  };
   auto const is_mixed = [&](VERTEX const* vertex) {
     std::vector<EDGE*> const around = edges_around(vertex);
     auto const is_of = [&](edge_convexity_class kind) {
@@ -369,7 +374,8 @@ std::vector<ENTITY_LIST> sequences_to_follow(ENTITY_LIST const& entities) {
       if (known.contains(vertex)) continue;
       known.add(vertex);
       std::vector<EDGE*> around = edges_around(vertex);
-      bool const has_smooth_edge = std::ranges::any_of(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
+      bool const has_smooth_edge = std::ranges::any_of(
+          around, [&](EDGE* edge) { return bl_edge_mid_smooth(edge) && !lies_within_a_wall(edge); });
       std::erase_if(around, [&](EDGE* edge) { return !entities.contains(edge); });
       if (!has_smooth_edge || around.size() != 3) continue;
       std::vector<ENTITY_LIST> sequences(around.size());

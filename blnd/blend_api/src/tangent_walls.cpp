@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <deque>
-#include <memory>
 #include <optional>
 #include <vector>
 
+#include "blnd/blend_api/src/moved_boundaries.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -40,7 +39,7 @@ struct round_wall {
   QELposition centre;
   double radius;
   double side;   // 1 if the face looks away from the axis, and -1 if it looks at it
-  int rim = -1;  // of the moved lines, one that goes round the axis
+  int rim = -1;  // of the moved edges, one that goes round the axis
 
   QELunit_vector const& axis() const { return before.base.normal; }
   cone shape() const {
@@ -109,11 +108,8 @@ class tangent_walls {
     for (round_wall const& wall : walls_) leave_older_blends(wall.face, made_tolerant);
     for (round_wall const& wall : walls_) edges.add(edges_of(wall.face));
     ENTITY_LIST const vertices = vertices_of_walls();
-    for (EDGE* edge : edges.array<EDGE>()) lines_.emplace_back(edge->geometry(), made_tolerant.contains(edge));
-    for (VERTEX* vertex : vertices.array<VERTEX>()) {
-      points_.push_back({vertex->position(), {}});
-      faces.add(faces_around(vertex));
-    }
+    boundaries_.note(edges, made_tolerant, vertices);
+    for (VERTEX const* vertex : vertices.array<VERTEX>()) faces.add(faces_around(vertex));
     for (round_wall const& wall : walls_) {
       rq_set_geometry(wall.face, make_surface(wall.shape()));
       for (EDGE* edge : edges_of(wall.face)) wall.fit_circle(edge);
@@ -133,15 +129,13 @@ class tangent_walls {
     // Where older blends stay in place, the vertices stand for the gap.
     check_vertex_error(vertices, QELresabs);
     settle_boundaries(faces);
-    for (int i = 0; EDGE * edge : edges.array<EDGE>()) {
+    for (int i = 0; EDGE const* edge : edges.array<EDGE>()) {
       for (round_wall& wall : walls_) {
         if (edge->coedge(wall.face) && !is_linear_edge(edge)) wall.rim = i;
       }
-      lines_[i].range = edge->curve_range();
-      lines_[i++].tangent = edge->geometry()->equation().make_copy();
+      ++i;
     }
-    ENTITY_LIST const settled = vertices_of_walls();
-    for (int i = 0; VERTEX * vertex : settled.array<VERTEX>()) points_[i++].tangent = vertex->position();
+    boundaries_.note_moved(edges, vertices_of_walls());
   }
 
   void put_back(BODY const* body) const {
@@ -156,17 +150,11 @@ class tangent_walls {
     }
     ENTITY_LIST restored;
     for (EDGE* edge : edges.array<EDGE>()) {
-      edge = put_back(edge);
+      edge = boundaries_.put_back(edge);
       sg_add_pcurves_to_entity(edge);
       restored.add(edge);
     }
-    for (VERTEX* vertex : vertices.array<VERTEX>()) {
-      auto const is_here = [&](moved_point const& each) { return same_point(each.tangent, vertex->position()); };
-      auto const point = std::ranges::find_if(points_, is_here);
-      if (point == points_.end()) continue;
-      rq_set_geometry(vertex, new APOINT(point->before));
-      if (std::ranges::none_of(edges_around(vertex), is_a<TEDGE>)) replace_tvertex_with_vertex(vertex);
-    }
+    for (VERTEX* vertex : vertices.array<VERTEX>()) boundaries_.put_back(vertex);
     check_edge_error(restored, QELresabs);
     for (FACE const* face : faces.array<FACE>()) check_vertex_error(ENTITY_LIST(vertices_of(face)), QELresabs);
   }
@@ -176,22 +164,6 @@ class tangent_walls {
     EDGE* edge;
     int first, second;  // of the walls; the second is -1 for a plane
     plane flat;
-  };
-  // The checks of a request know an edge by its curve.
-  struct moved_line {
-    moved_line(CURVE* line, bool exact) : before(line), was_exact(exact) {}
-    geometry_use<CURVE> before;
-    bool was_exact;  // and is tolerant only while the walls are tangent
-    std::unique_ptr<curve> tangent;
-    QELinterval range;  // on that
-
-    // Whether the point lies on the edge, or beside it.
-    bool passes(QELposition const& point) const {
-      return range >> reduce_to_range(range, tangent->param_period(), tangent->foot_param(point));
-    }
-  };
-  struct moved_point {
-    QELposition before, tangent;
   };
 
   // Whether the blends of two edges meet at the upright edge, each on one of its faces.
@@ -218,13 +190,6 @@ class tangent_walls {
     return vertices;
   }
 
-  static bool lies_on(EDGE const* edge, curve const& line) {
-    return edge->geometry() && std::ranges::all_of(std::initializer_list{0.0, 0.5, 1.0}, [&](double share) {
-             QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
-             return same_point(point, line.eval_position(line.foot_param(point)));
-           });
-  }
-
   // The arcs of one circle have become parts of one cylinder.
   round_wall const* wall_of(FACE const* face) const {
     round_wall const* found = nullptr;
@@ -232,34 +197,11 @@ class tangent_walls {
       if (!wall.carries(face)) continue;
       if (!found) found = &wall;
       if (wall.rim >= 0 && std::ranges::any_of(edges_of(face), [&](EDGE const* edge) {
-            return edge->geometry() && !is_linear_edge(edge) && lines_[wall.rim].passes(edge_mid_pos(edge));
+            return edge->geometry() && !is_linear_edge(edge) && boundaries_.passes(wall.rim, edge_mid_pos(edge));
           }))
         return &wall;
     }
     return found;
-  }
-
-  moved_line const* line_of(EDGE const* edge) const {
-    moved_line const* found = nullptr;
-    for (moved_line const& line : lines_) {
-      if (!lies_on(edge, *line.tangent)) continue;
-      if (line.passes(edge_mid_pos(edge))) return &line;
-      if (!found) found = &line;
-    }
-    return found;
-  }
-
-  // Returns the edge, or the exact one that takes its place.
-  EDGE* put_back(EDGE* edge) const {
-    moved_line const* const line = line_of(edge);
-    if (!line) return edge;
-    curve const &before = line->before->equation(), &now = edge->geometry()->equation();
-    double const t = edge->curve_range().mid_pt();
-    bool const against = dot(before.point_direction(now.eval_position(t)), now.eval_direction(t)) < 0.0;
-    if (against) edge->set_sense(edge->sense() == FORWARD ? REVERSED : FORWARD);
-    rq_set_geometry(edge, line->before.get());
-    edge->set_convexity(edge_cvty_unknown);
-    return line->was_exact ? replace_tedge_with_edge(edge) : edge;
   }
 
   int add_wall(FACE* face) {
@@ -366,8 +308,7 @@ class tangent_walls {
 
   std::vector<round_wall> walls_;
   std::vector<joint> joints_;
-  std::deque<moved_line> lines_;
-  std::vector<moved_point> points_;
+  moved_boundaries boundaries_;
   bool are_suitable_ = true;
 };
 

@@ -272,6 +272,10 @@ void intersect_faces_of(EDGE* edge) {
   if (is_tangent_cvty(edge->get_convexity())) edge->set_convexity(edge_cvty_unknown);
 }
 
+bool move_to_meeting(VERTEX* vertex, ENTITY_LIST const& ignored_edges) {
+  return comes_to_meeting(vertex, ignored_edges);
+}
+
 void settle_boundaries(ENTITY_LIST const& faces) {
   ENTITY_LIST vertices, edges, free_edges;
   for (FACE const* face : faces.array<FACE>()) {

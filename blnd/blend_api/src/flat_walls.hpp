@@ -1,0 +1,25 @@
+// Flat walls in several faces that bend by next to nothing against each other, as where the corners of an imported
+// block were rounded to a few decimals, and a diagonal divides each side.
+//
+// Such a wall is one to a blend. So its faces are laid in one plane while the blends are made, and are then put back.
+// Where a blend comes to one that had to be moved, its edge is tolerant.
+#pragma once
+
+#include <functional>
+
+namespace qel {
+
+class BODY;
+class EDGE;
+class ENTITY_LIST;
+
+// Whether the edge lies within such a wall: it has no blend, and the planes beside it are hardly more than one.
+bool is_slight_bend(EDGE const* edge);
+
+// Whether such an edge ends where the blends come to an end or to a corner.
+bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended);
+// Whether there are any at the ends of these edges.
+bool lie_on_walls_all_but_flat(ENTITY_LIST const& blended);
+void blend_on_flat_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
+
+}  // namespace qel
