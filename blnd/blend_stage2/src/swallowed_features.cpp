@@ -166,12 +166,19 @@ ENTITY_LIST walls_at_ends_of(ENTITY_LIST const& blended) {
     std::vector<FACE*> const supports = faces_of(edge);
     auto const is_support = [&](FACE const* face) { return std::ranges::find(supports, face) != supports.end(); };
     for (VERTEX const* end : {edge->start(), edge->end()}) {
-      for (EDGE const* wing : edges_around(end)) {
+      std::vector<EDGE*> const around = edges_around(end);
+      // The blend turns the corner there, and may use the wall up as it does its other faces.
+      auto const runs_on_along = [&](FACE const* wall) {
+        return std::ranges::any_of(
+            around, [&](EDGE* next) { return blended.contains(next) && std::ranges::count(faces_of(next), wall) > 0; });
+      };
+      for (EDGE const* wing : around) {
         std::vector<FACE*> const beside = faces_of(wing);
         if (wing == edge || blend_edge_convexity(wing) != concave_edge_class ||
             std::ranges::count_if(beside, is_support) != 1)
           continue;
-        walls.add(*std::ranges::find_if_not(beside, is_support));
+        FACE* const wall = *std::ranges::find_if_not(beside, is_support);
+        if (!runs_on_along(wall)) walls.add(wall);
       }
     }
   }
