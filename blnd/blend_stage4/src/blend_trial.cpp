@@ -125,8 +125,7 @@ bool cuts_into_a_support(asked_blend const& asked, asked_section const& at, roll
     if (height > radius - tolerance) return false;
     QELunit_vector const outwards = normalise(perpendicular_part(at.across[side], foot.normal));
     double const half_chord = std::sqrt(std::max(0.0, radius * radius - height * height));
-    // Where it rests on the far edge, the support ends right there.
-    return is_on_support(asked, side, foot.point - (half_chord - tolerance) * outwards, tolerance);
+    return is_on_support(asked, side, foot.point - half_chord * outwards, tolerance);
   });
 }
 
