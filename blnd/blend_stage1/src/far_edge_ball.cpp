@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <iterator>
 #include <limits>
 #include <vector>
 
@@ -80,22 +79,18 @@ std::array<ENTITY*, 2> supports_of(ATT_BL_ENT_ENT const* ball) {
 
 bool rests_on_a_face(ATT_BL_ENT_ENT const* ball) { return std::ranges::any_of(supports_of(ball), is_FACE); }
 
-// The edges on which the ball rests, but for those beside the blended ones.
-std::vector<EDGE*> edges_under(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, EDGE const* blended) {
-  std::vector<EDGE*> under;
+// The edges on which the ball rests; none unless all of them lie away from the blended ones.
+std::vector<EDGE*> far_edges_of(ATT_BL_ENT_ENT const* ball, blend_seq const& seq, EDGE const* blended) {
+  std::vector<EDGE*> far;
   for (ENTITY* support : supports_of(ball)) {
+    if (is_FACE(support)) continue;
     EDGE* const edge = entity_cast<EDGE>(support);
-    if (edge && !touches_sequence(edge, seq) && !cuts_off(edge, blended)) under.push_back(edge);
+    if (!edge || touches_sequence(edge, seq) || cuts_off(edge, blended)) return {};
+    // A fillet that is higher than its wall may leave both edges beyond an older round.
+    if (!rests_on_a_face(ball) && !find_ffblend_attrib(blended)->convex()) return {};
+    far.push_back(edge);
   }
-  return under;
-}
-
-// Whether these are all that it rests on besides a face, so that it may follow them along the chain.
-bool is_carried_by(std::vector<EDGE*> const& far, ATT_BL_ENT_ENT const* ball, EDGE const* blended) {
-  auto const faces = std::ranges::count_if(supports_of(ball), is_FACE);
-  // A fillet that is higher than its wall may leave both edges beyond an older round.
-  bool const leaves_its_faces = faces == 0 && !find_ffblend_attrib(blended)->convex();
-  return !far.empty() && std::ssize(far) + faces == 2 && !leaves_its_faces;
+  return far;
 }
 
 // Whether an older round begins at the far edge, and the narrow face goes over into another one between that and the
@@ -150,18 +145,14 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   if (seq.periodic() || (seq.first == seq.last && !meets_a_chain(seq))) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
   double least_width = std::numeric_limits<double>::infinity();
-  bool goes_elsewhere = false, rolls_on = false;
-  std::vector<EDGE const*> passed;
+  bool goes_elsewhere = false;
   std::vector<ATTRIB_CONST_ROUND*> rounds = rounds_of_one_ball(seq);
   // From inside the chain it gets to both ends, and from an end perhaps not to the other one.
   if (rounds.size() > 2) std::rotate(rounds.begin(), rounds.begin() + 1, rounds.end());
   for (ATTRIB_CONST_ROUND* round : rounds) {
     if (!is_past_a_face(round)) continue;
     ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend();
-    std::vector<EDGE*> far = ball ? edges_under(ball, seq, round->blended_edge()) : std::vector<EDGE*>();
-    if (far.empty()) rolls_on = true;
-    std::ranges::copy(far, std::back_inserter(passed));
-    if (ball && !is_carried_by(far, ball, round->blended_edge())) far.clear();
+    std::vector<EDGE*> const far = ball ? far_edges_of(ball, seq, round->blended_edge()) : std::vector<EDGE*>();
     // The next face that is too narrow may still cut the ball off. So it sets out from the narrowest.
     double const width = !far.empty() && may_set_out(ball, *seq.find_edge(round->blended_edge()))
                              ? closest_point_on_edge(far.front(), edge_mid_pos(round->blended_edge())).distance
@@ -184,17 +175,11 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
     }
   }
   // Beside a piece without one the ball rolls on to another face, and from there it need not come to the others. Where
-  // it rests on two edges beside each piece that is too narrow, each has such a ball by itself, but none may be cut off
-  // at a far edge for that.
-  bool const is_for_all = found && !goes_elsewhere;
-  if (!is_for_all) {
-    seq.far_edges.clear();
-    if (!rolls_on) seq.edges_not_to_cut_at = passed;
-  }
-  std::vector<EDGE const*>& far_edges = is_for_all ? seq.far_edges : seq.edges_not_to_cut_at;
-  if (!far_edges.empty() && find_ffblend_attrib(seq.first->edge)->convex()) {
+  // it rests on two edges beside each piece that is too narrow, each has such a ball by itself.
+  if (goes_elsewhere || !found) seq.far_edges.clear();
+  if (!seq.far_edges.empty() && find_ffblend_attrib(seq.first->edge)->convex()) {
     for (EDGE* edge : far_edges_beside_bends(seq)) {
-      if (std::ranges::find(far_edges, edge) == far_edges.end()) far_edges.push_back(edge);
+      if (std::ranges::find(seq.far_edges, edge) == seq.far_edges.end()) seq.far_edges.push_back(edge);
     }
   }
   return found;

@@ -237,18 +237,14 @@ void make_constant_rounds_first(blend_graph& graph, blend1_data& data, BODY* she
   }
 }
 
-// Whether a blend face ends along the edge, as where the ball touches the face right there. A cap may do so, too.
+// Whether a blend face ends along the edge, as where the ball touches the face right there.
 bool touches_along(BODY const* sheet, EDGE const* far) {
   auto const is_on_far_edge = [&](QELposition const& point) {
     return closest_point_on_edge(far, point).distance < QELresabs;
   };
-  auto const is_beside_blend = [](EDGE const* edge) {
-    return std::ranges::any_of(coedges_of(edge),
-                               [](COEDGE const* side) { return find_expblend_attrib(side->face()) != nullptr; });
-  };
   return std::ranges::any_of(edges_of(sheet), [&](EDGE const* edge) {
     return edge->geometry() && edge->length() > QELresfit && is_on_far_edge(edge_mid_pos(edge)) &&
-           is_on_far_edge(edge->start_pos()) && is_on_far_edge(edge->end_pos()) && is_beside_blend(edge);
+           is_on_far_edge(edge->start_pos()) && is_on_far_edge(edge->end_pos());
   });
 }
 
