@@ -66,6 +66,7 @@
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
@@ -1024,6 +1025,17 @@ class marked_blends {
   bool have_steps_without_land() const { return may_need_no_patches() && !order_with_parted_mitres(entities_).empty(); }
   run_record run_along_steps_first() { return run_in_groups(order_with_parted_mitres, /*parts_mitres=*/true); }
 
+  // Over the ends of rounds that just meet, a chain goes on smoothly. Those of rounds that cross have a corner between
+  // them.
+  static bool meet_in_corner(ENTITY_LIST const& ends) {
+    return std::ranges::any_of(ends.array<EDGE>(), [&](EDGE* end) {
+      return std::ranges::any_of(vertices_of(end), [&](VERTEX const* vertex) {
+        auto const is_next = [&](EDGE* other) { return other != end && ends.contains(other); };
+        return std::ranges::any_of(edges_around(vertex), is_next) &&
+               !find_next_smooth_edge(end, /*at_end=*/vertex == end->end());
+      });
+    });
+  }
   run_record run_in_groups(std::vector<ENTITY_LIST> (*order)(ENTITY_LIST const&), bool parts_mitres = false) {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
     run_record made = attempt([&] {
@@ -1066,6 +1078,8 @@ class marked_blends {
           // The rounds at both ends of another edge may meet. The chain goes on over them.
           if (edge.is_used_up()) {
             add_ends_on(faces, replaced.emplace_back());
+            // The blends of later groups would find no way on from there.
+            if (&group != &groups.back() && meet_in_corner(replaced.back())) bl_sys_error(BL_UNFIN_SHEET);
             left.add(replaced.back());
           }
           left.add(edge.pieces());
