@@ -4,7 +4,7 @@
 #include <cmath>
 #include <deque>
 #include <functional>
-#include <utility>
+#include <tuple>
 #include <vector>
 
 #include "blnd/blend_api/src/moved_boundaries.hpp"
@@ -198,8 +198,18 @@ class flat_walls {
     return length;
   }
 
-  // All faces of it get the plane of the one beside which most is blended, so that little has to move there, or else
-  // that of the oldest.
+  // Of what is tangent to the face, as older blends are that were made on its plane.
+  double tangent_length(FACE const* face) const {
+    double length = 0.0;
+    for (EDGE* edge : edges_of(face)) {
+      if (!is_TEDGE(edge) && !bends_.contains(edge) && is_manifold(edge->coedge()) && bl_edge_mid_smooth(edge))
+        length += edge->length();
+    }
+    return length;
+  }
+
+  // All faces of it get the plane of the one to which most is tangent, so that older blends still fit. Where there are
+  // none, it is the one beside which most is blended, so that little has to move there, or else the oldest.
   void add_wall(FACE* first, ENTITY_LIST const& blended) {
     if (std::ranges::find(faces_, first, &wall_face::face) != faces_.end()) return;
     ENTITY_LIST wall{first};
@@ -211,8 +221,9 @@ class flat_walls {
       }
     }
     std::vector<FACE*> const faces = wall.array<FACE>();
-    FACE const* const main = *std::ranges::min_element(
-        faces, {}, [&](FACE const* face) { return std::pair(-blended_length(face, blended), face->serial_number()); });
+    FACE const* const main = *std::ranges::min_element(faces, {}, [&](FACE const* face) {
+      return std::tuple(-tangent_length(face), -blended_length(face, blended), face->serial_number());
+    });
     plane const flat = outward_plane(main);
     for (FACE* face : faces) {
       are_flat_ = are_flat_ && parallel(outward_plane(face).normal, flat.normal, most_bend);
