@@ -98,6 +98,9 @@ namespace qel {
 
 namespace {
 
+// While one of these lives, edges that still look notched stay so: the notch between them cannot be filled.
+class notched_edges_made_whole : public counted_scope<notched_edges_made_whole> {};
+
 // The drivers that divide a request go by its edges, and so never come to a vertex blend that none of them ends in.
 void fix_lone_vertices(ENTITY_LIST const& blended) {
   ENTITY_LIST vertices;
@@ -1251,7 +1254,9 @@ class marked_blends {
   run_record run_before_building() { return run_by(blend_before_building); }
   run_record run_before_drilling() { return run_by(blend_before_drilling); }
 
-  bool go_past_notches_of_edges() const { return may_reshape_ && is_solid_body(body_) && edges_are_notched(entities_); }
+  bool go_past_notches_of_edges() const {
+    return may_reshape_ && !notched_edges_made_whole::any() && is_solid_body(body_) && edges_are_notched(entities_);
+  }
   bool pass_thin_lugs() const {
     return blends_pass_behind_thin_lugs() && end_at_thin_lugs(entities_) && go_past_notches_of_edges();
   }
@@ -1264,6 +1269,7 @@ class marked_blends {
   run_record run_past_notches_of_edges() {
     // Where the edges are whole again, holes beside them may still be covered, or corners be gone.
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) {
+      notched_edges_made_whole const once;
       fix_to_the_ends(body, part,
                       (holes_stay_open_below_blends() && covers_open_holes(part, covered_mouths::partly)) ||
                           (blends_go_round_corner_features() && !corner_features_at(part, /*passed=*/false).empty()));
