@@ -333,12 +333,6 @@ double ball_search::radius_at_exit(blend_side side) const {
   return widest;
 }
 
-// Whether another blend of this request has made the face. On a copy of the body there is no telling.
-bool is_of_this_request(FACE const* face) {
-  BODY const* const body = get_owning_body(face);
-  return body && body->serial_number() < first_serial_of_request && face->serial_number() > first_serial_of_request;
-}
-
 // Whether the ball lies between two faces that face each other and would never meet, since one of them bends away, as
 // the fillet at the root of a flange does. It is past the narrowest place then, and would take away all that stands
 // there. A ball that has rolled there, and has not just passed what cannot carry it, has come by that place only if the

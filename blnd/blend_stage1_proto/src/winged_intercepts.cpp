@@ -15,6 +15,7 @@
 #include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/request_start.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -242,14 +243,34 @@ class find_winged_intercept_rf {
            is_CONE(far_face()->geometry());
   }
 
+  // Whether the spring comes to this wing, or to an edge in which that goes on smoothly with its face, as where the
+  // next face turns into a bend. A cap follows them there, but not over the rounds that this request has made.
   bool meets_wing() const {
+    COEDGE* each = wing_;
+    do {
+      if (meets(each->edge())) return true;
+      COEDGE* const next = wing_arrives() ? each->previous() : each->next();
+      if (!(wing_arrives() ? runs_on_smoothly(next, each) : runs_on_smoothly(each, next))) return false;
+      if (is_of_this_request(next->partner()->face())) return false;
+      each = next;
+    } while (each != wing_);
+    return false;
+  }
+
+  bool meets(EDGE const* edge) const {
     for (blend_int const* each = support_->first_int(); each; each = each->next()) {
       for (contact_side const side : both_contact_sides) {
         COEDGE const* const met = each->capping_coed(side);
-        if (met && met->edge() == wing_->edge()) return true;
+        if (met && met->edge() == edge) return true;
       }
     }
     return false;
+  }
+
+  // Whether the second coedge goes on from the first, and the face beyond it from that beyond the first.
+  static bool runs_on_smoothly(COEDGE* first, COEDGE* second) {
+    return first->partner() && second->partner() && first->edge()->geometry() && second->edge()->geometry() &&
+           same_dir(first, second) && parallel(coedge_start_norm(first->partner()), coedge_end_norm(second->partner()));
   }
 
   // Whether the edge goes on beyond the wall, and is to be blended there, too. A ring comes back to itself.
