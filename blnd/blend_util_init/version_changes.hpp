@@ -166,6 +166,10 @@ inline bool blends_go_round_corner_features() { return version_at_least(17, 0, 0
 // ends as if that was still there. Before, it was refused, or cut off all along.
 inline bool blends_end_below_notches() { return version_at_least(17, 0, 0); }
 
+// The short edge of a step that is far lower than the blends are wide is left to its neighbours. Before, its own blend
+// and theirs could leave a deep groove beside the step, or find no mitre.
+inline bool blends_pass_slight_steps() { return version_at_least(17, 0, 0); }
+
 // How far a blend reaches round a closed edge, such as the foot of an arm on a shaft, is asked at its quarters, too.
 // Before, only at opposite places, which may be alike.
 inline bool reach_is_asked_at_quarters() { return version_at_least(17, 0, 0); }

@@ -44,6 +44,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/slanting_ends.hpp"
+#include "blnd/blend_api/src/slight_steps.hpp"
 #include "blnd/blend_api/src/sloping_borders.hpp"
 #include "blnd/blend_api/src/sloping_rims.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
@@ -547,6 +548,19 @@ class marked_blends {
   }
   // Or the ball of the part beside a hole might roll on down the rim of that.
   bool are_parted_by_holes() const { return is_in_parts_ && holes_stay_open_below_blends() && meet_recesses(); }
+
+  bool pass_slight_steps() const {
+    return may_reshape_ && blends_pass_slight_steps() && std::ranges::none_of(entities_, is_VERTEX) &&
+           have_slight_steps(entities_) && is_solid_body(body_);
+  }
+  run_record run_past_slight_steps() {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    auto const fix_part = [this](ENTITY_LIST const& part) { fix_to_the_ends(body_, part, may_reshape_); };
+    run_record const made = attempt([&] { blend_past_slight_steps(entities_, fix_part); });
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
+  }
 
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
   bool are_divided_by_joints() const { return may_reshape_ && come_to_joints() && walls_can_be_joined(); }
@@ -1686,6 +1700,7 @@ class marked_blends {
 
 constexpr way<marked_blends> ways_to_blend[] = {
     {"side by side", &marked_blends::lie_round_a_pad, &marked_blends::run_side_by_side},
+    {"past slight steps first", &marked_blends::pass_slight_steps, &marked_blends::run_past_slight_steps},
     {"on flat walls first", &marked_blends::come_to_bends_of_flat_walls, &marked_blends::run_on_flat_walls},
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
     {"past notches first", &marked_blends::may_fill_up_to_notched_edge, &marked_blends::run_past_notches},
