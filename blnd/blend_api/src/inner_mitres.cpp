@@ -32,6 +32,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/checker.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 
@@ -230,9 +231,10 @@ void deepen_below(inner_corner const& corner, land const& floor, BODY* copy) {
   bl_sys_error(BL_UNFIN_SHEET);
 }
 
-// What the blends leave of a copy on which the face goes on past its corners.
+// What the blends leave of a copy on which the face goes on past its corners. Takes those places off the list that were
+// there before the copy was blended.
 BODY* blend_on_whole_face(FACE const* face, std::vector<inner_corner> const& corners, BODY* body,
-                          ENTITY_LIST const& blended, fix_all const& blend) {
+                          ENTITY_LIST const& blended, fix_all const& blend, std::vector<QELposition>& unseen) {
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
   auto* const copy = static_cast<BODY*>(copies.first());
@@ -255,6 +257,7 @@ BODY* blend_on_whole_face(FACE const* face, std::vector<inner_corner> const& cor
     if (corner.land_on(face)) check_outcome(api_subtract(piece_past(corner, face, whole), copy));
   }
   delete_body(whole);
+  std::erase_if(unseen, [&](QELposition const& place) { return point_in_body(place, copy) != point_outside; });
   for (inner_corner const& corner : corners) {
     land const* const land = corner.land_on(face);
     if (!land) continue;
@@ -327,8 +330,12 @@ void blend_up_to_inner_corners(BODY* body, ENTITY_LIST const& blended, fix_all c
       if (std::ranges::count(faces, each.face) == 0) faces.push_back(each.face);
     }
   }
+  std::vector<QELposition> unseen;
+  for (EDGE const* edge : edges_of(body)) unseen.push_back(edge_mid_pos(edge));
   std::vector<BODY*> wholes;
-  for (FACE const* face : faces) wholes.push_back(blend_on_whole_face(face, corners, body, blended, blend));
+  for (FACE const* face : faces) wholes.push_back(blend_on_whole_face(face, corners, body, blended, blend, unseen));
+  // The body goes on in front of all the faces, as it does round a pocket. No copy tells what the blends leave there.
+  if (!unseen.empty()) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, unseen.front());
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   bool is_any_taken = true;
   if (bulletin_block([&] { is_any_taken = take_what_all_lack(wholes, body); }).ok()) {
