@@ -63,6 +63,9 @@ class asked_blends {
   // place that has gone from the body though no blend can reach it, not even one of the requests of which this is a
   // part.
   run_record make(api_step step) const;
+  // For a part of a request that is made before the others or after them: looks only whether the step has taken away
+  // what none of these blends can reach. That others may reach there, too, does not excuse it.
+  run_record make_within_reach(api_step step) const;
 
   // While another request asks for the same blends in place of this one, which must be the innermost. It would take its
   // own blends for others that may reach farther.

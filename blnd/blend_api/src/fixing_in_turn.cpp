@@ -977,9 +977,12 @@ class networks_in_turn {
     auto const fix = [&](ENTITY_LIST const& entities) {
       if (rims_come_late(entities, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, entities.first());
       one_network network(request_, entities);
-      bool const is_alone =
-          std::exchange(is_first, false) && entities.iteration_count() < request_.entities.iteration_count();
-      outcome const made = try_ways(ways_to_fix_a_network, network);
+      bool const is_one_of_several = entities.iteration_count() < request_.entities.iteration_count();
+      bool const is_alone = std::exchange(is_first, false) && is_one_of_several;
+      auto const run = [&] { return try_ways(ways_to_fix_a_network, network); };
+      // Another network may reach what this one has taken away, but would leave something else of it.
+      outcome const made =
+          is_one_of_several ? asked_blends(entities).make_within_reach([&] { check_outcome(run()); }).result : run();
       if (made.ok()) return;
       has_failed_alone_ = has_failed_alone_ || is_alone;
       // Which convexity goes first may change with the way, and so would the corners.

@@ -589,6 +589,16 @@ run_record asked_blends::make(api_step step) const {
   return made;
 }
 
+run_record asked_blends::make_within_reach(api_step step) const {
+  return record_run([&] {
+    check_outcome(step());
+    if (!reach_is_known_) return;
+    std::vector<asked_blend> own = blends_;
+    own.insert(own.end(), others_.begin(), others_.end());
+    if (std::optional<QELposition> const place = place_lost_beyond(own, neighbours_)) reject(*place);
+  });
+}
+
 double reach_of_blend(EDGE const* edge) {
   constexpr double unknown = std::numeric_limits<double>::infinity();
   asked_blend asked;
