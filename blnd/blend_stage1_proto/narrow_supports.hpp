@@ -38,6 +38,9 @@ bool is_cut_off_past_end(EDGE const* edge, QELposition const& from, QELposition 
 // Whether the walls at both ends of the edge go on smoothly to these contacts, as the sides of a flange do round a
 // bend. They cut off a ball that touches the face between them, even if it does so only past one end of the edge.
 bool is_between_bent_walls(EDGE const* edge, blend_int const* from, blend_int const* to);
+// Whether it is the same wall at both contacts, at one end of the edge. The blend touches the face only past the whole
+// inside of the bend, and nothing would stop it on the way to the other flange.
+bool is_past_a_bend(EDGE const* edge, blend_int const* from, blend_int const* to);
 
 // Whether beside the coedge its flat face ends only at edges that lead away from there: from the ends of the coedge, or
 // from a corner opposite. They cut off a round while its ball touches the face anywhere.

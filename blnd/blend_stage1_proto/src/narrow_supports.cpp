@@ -327,13 +327,28 @@ bool is_cut_off_past_end(EDGE const* edge, QELposition const& from, QELposition 
   });
 }
 
-bool is_between_bent_walls(EDGE const* edge, blend_int const* from, blend_int const* to) {
+namespace {
+
+// Whether the walls at which the edge ends go on smoothly to these contacts: that of one end to both, or that of either
+// end to one of them.
+bool walls_lead_to(EDGE const* edge, blend_int const* from, blend_int const* to, bool at_one_end) {
   auto const *const first = as_face_contact(from), *const second = as_face_contact(to);
   FACE const* const face = entity_cast<FACE>(from->support()->entity);
   COEDGE const* const own = face ? edge->coedge(face) : nullptr;
   if (!first || !second || !own || edge->start() == edge->end()) return false;
-  return (wall_leads_to(own, first->ffi(), true) && wall_leads_to(own, second->ffi(), false)) ||
-         (wall_leads_to(own, first->ffi(), false) && wall_leads_to(own, second->ffi(), true));
+  return std::ranges::any_of(std::array{true, false}, [&](bool forward) {
+    return wall_leads_to(own, first->ffi(), forward) && wall_leads_to(own, second->ffi(), forward == at_one_end);
+  });
+}
+
+}  // namespace
+
+bool is_between_bent_walls(EDGE const* edge, blend_int const* from, blend_int const* to) {
+  return walls_lead_to(edge, from, to, false);
+}
+
+bool is_past_a_bend(EDGE const* edge, blend_int const* from, blend_int const* to) {
+  return walls_lead_to(edge, from, to, true);
 }
 
 bool is_foot_of_leaning_wall(EDGE const* edge, FACE const* floor) {

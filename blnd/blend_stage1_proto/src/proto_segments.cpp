@@ -184,7 +184,8 @@ class proto_segmenter {
   bool is_past_a_face_beside_edge() const {
     if (!is_alone()) return false;
     auto const is_past = [&](support_face const* support) {
-      return is_past_face_beside_edge(support) && (is_ATTRIB_CONST_ROUND(att_) || ends_at_leaning_wall(support));
+      return is_past_face_beside_edge(support) &&
+             (is_ATTRIB_CONST_ROUND(att_) || ends_at_leaning_wall(support) || is_past_a_bend(support));
     };
     return (is_past(left_) || is_past(right_)) && !touches_both_faces_past_edge();
   }
@@ -211,6 +212,13 @@ class proto_segmenter {
   bool ends_at_leaning_wall(support_face const* support) const {
     COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
     return convex_ && own->face() == support->face() && face_ends_at_leaning_wall(own);
+  }
+
+  bool is_past_a_bend(support_face const* support) const {
+    for (blend_int const* contact = support->first_int(); contact && contact->next(); contact = contact->next()) {
+      if (contact->after() != bl_cont_out && qel::is_past_a_bend(edge_, contact, contact->next())) return true;
+    }
+    return false;
   }
 
   bool is_past_face_beside_edge(support_face const* support) const {
