@@ -599,11 +599,15 @@ class blend_reaches {
     double distance;
     double usual_distance;  // without what an end may add at which no ball rests on both faces
     plane_supports supports;
+    bool fills;  // and takes nothing away
   };
 
   bool include_beside(QELposition const& point) const;
   // Whether one of the blends beside the point may take it; none where there are none.
   std::optional<bool> is_taken_beside(QELposition const& point) const;
+  // Whether the edge ends before it comes beside the point, and another one goes on in line there and comes nearer.
+  // That one tells.
+  bool is_left_to_next(asked_blend const& asked, QELposition const& point) const;
   bool include_past_an_end(QELposition const& point) const;
   bool include_under_new_faces(QELposition const& point, double slack) const;
 
@@ -628,7 +632,8 @@ blend_reaches::blend_reaches(std::vector<asked_blend> const& request) : least_ch
     if (!known_) return;
     double const usual = allowance * farthest + longest_setback(asked);
     if (widens) farthest *= widening;
-    reaches_.push_back({&asked, allowance * farthest + longest_setback(asked), usual, plane_supports(asked)});
+    reaches_.push_back({&asked, allowance * farthest + longest_setback(asked), usual, plane_supports(asked),
+                        !is_convex(asked) && section_of(asked, asked.edge_range.mid_pt())});
     boxes.push_back(enlarge_box(asked.path->equation().bound(asked.edge_range), reaches_.back().distance));
   }
   near_edges_ = box_tree(boxes);
@@ -640,15 +645,39 @@ bool blend_reaches::include_beside(QELposition const& point) const {
 }
 
 std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point) const {
-  std::optional<bool> taken;
+  std::optional<bool> taken, is_gone;
+  auto const is_outside = [&] {
+    if (!is_gone) is_gone = point_in_body(point, reaches_.front().blend->body) == point_outside;
+    return *is_gone;
+  };
   for (int i : near_edges_.overlapping(QELbox(point, point))) {
-    auto const& [blend, distance, usual, supports] = reaches_[i];
-    if (!is_beside(*blend, point, distance)) continue;
+    auto const& [blend, distance, usual, supports, fills] = reaches_[i];
+    if (!is_beside(*blend, point, distance) || is_left_to_next(*blend, point)) continue;
     taken = !supports.hide(point, QELresfit) &&
-            (usual == distance || is_beside(*blend, point, usual) || include_under_new_faces(point, rough_slack));
+            (usual == distance || is_beside(*blend, point, usual) || include_under_new_faces(point, rough_slack)) &&
+            !(fills && is_outside());
     if (*taken) break;
   }
   return taken;
+}
+
+bool blend_reaches::is_left_to_next(asked_blend const& asked, QELposition const& point) const {
+  curve const& path = asked.path->equation();
+  double const foot = path.foot_param(point, asked.edge_range.mid_pt()), t = asked.edge_range.clamp(foot);
+  if (t == foot) return false;
+  QELposition const end = path.eval_position(t);
+  return std::ranges::any_of(near_edges_.overlapping(QELbox(end, end)), [&](int i) {
+    asked_blend const& other = *reaches_[i].blend;
+    if (other.path == asked.path) return false;
+    curve const& next = other.path->equation();
+    auto const nearest_to = [&](QELposition const& place) {
+      return other.edge_range.clamp(next.foot_param(place, other.edge_range.mid_pt()));
+    };
+    double const at = nearest_to(end);
+    return same_point(next.eval_position(at), end, QELresfit) &&
+           biparallel(next.eval_direction(at), path.eval_direction(t), QELresnor) &&
+           distance(next.eval_position(nearest_to(point)), point) < distance(end, point) - QELresfit;
+  });
 }
 
 // Beside one blend, and behind its faces, may be past the end of another.
@@ -667,7 +696,7 @@ bool blend_reaches::include_under_new_faces(QELposition const& point, double sla
   }
   std::vector<QELposition> corners = on_faces;
   double farthest = 0.0;
-  for (auto const& [blend, reach, usual, supports] : reaches_) {
+  for (auto const& [blend, reach, usual, supports, fills] : reaches_) {
     farthest = std::max(farthest, reach);
     curve const& path = blend->path->equation();
     for (double const share : along_an_edge)
