@@ -11,7 +11,6 @@
 #include "blnd/blend_api/src/halved_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -24,6 +23,8 @@
 namespace qel {
 
 namespace {
+
+constexpr double slight = 0.01;  // The height of a step, to how far the blends reach.
 
 struct slight_step {
   EDGE* edge;   // The short one.
@@ -42,13 +43,26 @@ EDGE* find_neighbour(EDGE const* edge, VERTEX* vertex, ENTITY_LIST const& blende
   return found && blend_edge_convexity(found) == blend_edge_convexity(edge) ? found : nullptr;
 }
 
+QELunit_vector direction_from(VERTEX const* vertex, EDGE const* edge) {
+  return edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
+}
+
+// Whether one of two edges goes on from the vertex almost in line with the other.
+bool are_almost_in_line(QELunit_vector const& first, QELunit_vector const& second) {
+  constexpr double least_likeness = 0.99;
+  return dot(first, second) < -least_likeness;
+}
+
+QELvector bend_at(VERTEX const* vertex, EDGE const* edge) {
+  return edge->start() == vertex ? edge_start_curv(edge) : edge_end_curv(edge);
+}
+double curvature_at(VERTEX const* vertex, EDGE const* edge) { return bend_at(vertex, edge).len(); }
+
 // Where the edge's curve comes to at that distance from its end, on the parabola that touches it there.
 QELvector carried_on(EDGE const* edge, VERTEX const* vertex, QELunit_vector const& along, double way) {
-  bool const at_start = edge->start() == vertex;
-  QELunit_vector const direction = at_start ? edge_start_dir(edge) : edge_end_dir(edge);
-  QELvector const bend = at_start ? edge_start_curv(edge) : edge_end_curv(edge);
+  QELunit_vector const direction = direction_from(vertex, edge);
   double const forward = dot(direction, along) < 0.0 ? -way : way;
-  return forward * direction + 0.5 * way * way * bend;
+  return forward * direction + 0.5 * way * way * bend_at(vertex, edge);
 }
 
 // Whether the upright edge there has the convexity of the blends.
@@ -59,8 +73,6 @@ bool turns_with_blends(EDGE const* step, VERTEX const* vertex, ENTITY_LIST const
 }
 
 std::optional<slight_step> find_slight_step(EDGE* edge, ENTITY_LIST const& blended) {
-  constexpr double slight = 0.01;          // of how far the blend reaches
-  constexpr double least_likeness = 0.99;  // of the directions on both sides
   if (edge->start() == edge->end() || !edge->geometry() || !find_ffblend_attrib(edge)) return std::nullopt;
   QELvector const step = edge->end_pos() - edge->start_pos();
   double const height = step.len(), reach = reach_of_blend(edge);
@@ -68,14 +80,15 @@ std::optional<slight_step> find_slight_step(EDGE* edge, ENTITY_LIST const& blend
   EDGE* const before = find_neighbour(edge, edge->start(), blended);
   EDGE* const after = find_neighbour(edge, edge->end(), blended);
   if (!before || !after || before == after) return std::nullopt;
+  // From half the radius of a round wall on, there is no mitre. A step that is slight only for wider blends than that
+  // would have them made again where narrower ones are refused.
+  double const tightest = std::max(curvature_at(edge->start(), before), curvature_at(edge->end(), after));
+  if (2.0 * tightest * height > slight) return std::nullopt;
   bool const is_first_outer = turns_with_blends(edge, edge->start(), blended);
   if (is_first_outer == turns_with_blends(edge, edge->end(), blended)) return std::nullopt;
 
-  auto const leaving = [](EDGE const* side, VERTEX const* vertex) {
-    return side->start() == vertex ? edge_start_dir(side) : -edge_end_dir(side);
-  };
-  QELunit_vector const along = leaving(after, edge->end()), across = normalise(step);
-  if (dot(along, leaving(before, edge->start())) > -least_likeness) return std::nullopt;
+  QELunit_vector const along = direction_from(edge->end(), after), across = normalise(step);
+  if (!are_almost_in_line(along, direction_from(edge->start(), before))) return std::nullopt;
   bool const part = std::ranges::any_of(std::array{-reach, reach}, [&](double way) {
     QELvector const apart = carried_on(after, edge->end(), along, way) - carried_on(before, edge->start(), along, way);
     return std::abs(dot(apart, across)) > height;
@@ -123,30 +136,34 @@ class later_blends {
   std::vector<later_blend> waiting_;
 };
 
-// Whether an edge is one of these, or meets one.
-bool is_reached_by(ENTITY_LIST const& sequence, EDGE const* edge) {
-  return std::ranges::any_of(sequence.array<EDGE>(), [&](EDGE const* each) {
-    return std::ranges::any_of(vertices_of(each),
-                               [&](VERTEX const* end) { return end == edge->start() || end == edge->end(); });
-  });
+// The edge with those that lead on from it almost in line, up to a corner or the next step.
+ENTITY_LIST find_run(EDGE* edge, ENTITY_LIST const& blended) {
+  ENTITY_LIST run{edge};
+  for (VERTEX* const start : vertices_of(edge)) {
+    EDGE* last = edge;
+    VERTEX* end = start;
+    while (EDGE* const next = find_neighbour(last, end, blended)) {
+      if (run.contains(next) || !are_almost_in_line(direction_from(end, last), direction_from(end, next))) break;
+      run.add(next);
+      last = next;
+      end = next->other_vertex(end);
+    }
+  }
+  return run;
 }
 
-// Puts off the blends beside the outer edges, with all that leads smoothly on from these. Where that comes to an inner
+// Puts off the blends beside the outer edges, with all that leads on from these. Where that comes to an inner
 // edge, as round a slot whose ends have both been moved aside, it puts off half of the edge. Answers the others.
 ENTITY_LIST put_off_outer_blends(std::vector<slight_step> const& steps, ENTITY_LIST const& blended,
                                  later_blends& later) {
   ENTITY_LIST outside;
   std::vector<slight_step> halved;
   for (slight_step const& step : steps) {
-    ENTITY_LIST sequence;
-    find_smooth_edge_seq(step.outer, sequence);
-    sequence.add(step.outer);
-    if (std::ranges::any_of(steps, [&](slight_step const& other) { return is_reached_by(sequence, other.inner); })) {
+    ENTITY_LIST const run = find_run(step.outer, blended);
+    if (std::ranges::any_of(steps, [&](slight_step const& other) { return run.contains(other.inner); })) {
       halved.push_back(step);
-      continue;
-    }
-    for (ENTITY* edge : sequence) {
-      if (blended.contains(edge)) outside.add(edge);
+    } else {
+      outside.add(run);
     }
   }
   auto const has_room = [&](slight_step const& step) {

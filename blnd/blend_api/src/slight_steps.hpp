@@ -5,6 +5,9 @@
 // reach as far along the outline as the others, and where one wall curves away from the line of the other, the mitre
 // with that one follows its curve under the other wall, however low the step. So such an edge is left to its
 // neighbours, which use it up.
+//
+// These would both have to end on the little wall, one on either side of it, and no sheet can have both ends. So the
+// inner blend, as that of the disc, is made first, and ends there as it would by itself. The outer one then ends at it.
 #pragma once
 
 #include <functional>
