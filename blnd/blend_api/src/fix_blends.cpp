@@ -1039,6 +1039,14 @@ class marked_blends {
     return may_need_no_patches() && !lacks_needed_patch() && !order_corner_by_corner(entities_).empty();
   }
   run_record run_corner_by_corner() { return run_in_groups(order_corner_by_corner); }
+  bool may_begin_with_other_corners() const {
+    auto const is_same = [](ENTITY_LIST const& one, ENTITY_LIST const& other) {
+      return std::ranges::all_of(one, [&](ENTITY const* edge) { return other.contains(edge); });
+    };
+    return tried.latest.code() != BL_BLEND_TOO_BIG && have_odd_corners() &&
+           !std::ranges::equal(order_corner_by_corner(entities_), order_corners_as_they_lie(entities_), is_same);
+  }
+  run_record run_corners_as_they_lie() { return run_in_groups(order_corners_as_they_lie); }
   bool have_steps_without_land() const { return may_need_no_patches() && !order_with_parted_mitres(entities_).empty(); }
   run_record run_along_steps_first() { return run_in_groups(order_with_parted_mitres, /*parts_mitres=*/true); }
 
@@ -1776,6 +1784,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"the network that has failed", &marked_blends::has_network_failed_apart, &marked_blends::run_failed_network},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"corner by corner", &marked_blends::have_odd_corners, &marked_blends::run_corner_by_corner},
+    {"corner by corner, as they lie", &marked_blends::may_begin_with_other_corners,
+     &marked_blends::run_corners_as_they_lie},
     {"along steps first", &marked_blends::have_steps_without_land, &marked_blends::run_along_steps_first},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},

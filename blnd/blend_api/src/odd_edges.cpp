@@ -1,7 +1,10 @@
 #include "blnd/blend_api/src/odd_edges.hpp"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
+#include <ranges>
+#include <tuple>
 #include <vector>
 
 #include "blnd/blend_api/edge_utilities.hpp"
@@ -151,7 +154,7 @@ bool reaches_its_like(EDGE* edge) {
 // At each corner, the odd edge comes before the others. Where there is none, all come at once; or else one may come
 // before the two others, which go round its end. None if they lead round in a circle.
 std::vector<ENTITY_LIST> in_stages(ENTITY_LIST const& blended, std::vector<rounded_corner> const& corners,
-                                   bool parts_patches) {
+                                   bool parts_patches, bool treats_equals_alike) {
   std::vector<int> stages(blended.count());
   auto const stage_of = [&](EDGE* edge) -> int& { return stages[blended.lookup(edge)]; };
   // Any edge of a corner of one convexity may come before the two others. Beside larger patches, it is best one that
@@ -163,25 +166,53 @@ std::vector<ENTITY_LIST> in_stages(ENTITY_LIST const& blended, std::vector<round
       if (corner.has_larger_patch()) early.add(ENTITY_LIST(corner.edges));
     }
   }
-  auto const rank_of = [&](EDGE* edge) { return std::pair(stage_of(edge), !early.contains(edge)); };
-  int count = 1;
-  for (bool settled = false; !settled;) {
-    settled = true;
-    for (rounded_corner const& corner : corners) {
-      EDGE* const odd = corner.odd_edge();
-      EDGE* const first =
-          odd || !parts_patches || !corner.has_patch() ? odd : *std::ranges::min_element(corner.edges, {}, rank_of);
-      int stage = odd ? stage_of(odd) + 1 : 0;
-      for (EDGE* edge : corner.edges) {
-        if (edge != first) stage = std::max(stage, stage_of(edge));
+  // Else it is one that lies beside few of those that come later. So these go on along the face on which they go round
+  // the end of an odd edge, and the corners of equal features are alike.
+  auto const count_later_beside = [&](EDGE const* edge, int stage) {
+    ENTITY_LIST later;
+    for (FACE const* face : faces_of(edge)) {
+      for (EDGE* other : edges_of(face)) {
+        if (other != edge && blended.contains(other) && stage_of(other) >= stage) later.add(other);
       }
-      for (EDGE* edge : corner.edges) {
-        if (edge == first || stage_of(edge) == stage) continue;
-        stage_of(edge) = stage;
-        settled = false;
-      }
-      count = std::max(count, stage + 1);
     }
+    return later.count();
+  };
+  auto const may_begin_anywhere = [&](rounded_corner const& corner) {
+    return parts_patches && corner.has_patch() && !corner.odd_edge();
+  };
+  auto const first_of = [&](rounded_corner const& corner) {
+    if (!may_begin_anywhere(corner)) return corner.odd_edge();
+    int const last = std::ranges::max(corner.edges | std::views::transform(stage_of));
+    return *std::ranges::min_element(corner.edges, {}, [&](EDGE* edge) {
+      return std::tuple(stage_of(edge), !early.contains(edge),
+                        treats_equals_alike ? count_later_beside(edge, last) : 0);
+    });
+  };
+  int count = 1;
+  // Answers whether any had to be put off until others of the corner are made.
+  auto const put_off = [&](rounded_corner const& corner) {
+    EDGE* const first = first_of(corner);
+    int stage = corner.odd_edge() ? stage_of(first) + 1 : 0;
+    for (EDGE* edge : corner.edges) {
+      if (edge != first) stage = std::max(stage, stage_of(edge));
+    }
+    bool any = false;
+    for (EDGE* edge : corner.edges) {
+      if (edge == first || stage_of(edge) == stage) continue;
+      stage_of(edge) = stage;
+      any = true;
+    }
+    count = std::max(count, stage + 1);
+    return any;
+  };
+  auto const put_off_at = [&](auto const& is_meant) {
+    bool any = false;
+    for (rounded_corner const& corner : corners) any |= is_meant(corner) && put_off(corner);
+    return any;
+  };
+  // Corners that may begin anywhere follow the others.
+  while (treats_equals_alike ? put_off_at(std::not_fn(may_begin_anywhere)) || put_off_at(may_begin_anywhere)
+                             : put_off_at([](rounded_corner const&) { return true; })) {
     if (count > blended.count()) return {};
   }
   std::vector<ENTITY_LIST> groups(count);
@@ -285,17 +316,29 @@ std::vector<ENTITY_LIST> order_with_parted_mitres(ENTITY_LIST const& blended) {
   return mitres_in_turn(groups).any() ? groups : std::vector<ENTITY_LIST>();
 }
 
-std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
+namespace {
+
+std::vector<ENTITY_LIST> order_by_corners(ENTITY_LIST const& blended, bool treats_equals_alike) {
   std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
   if (std::ranges::none_of(corners, &rounded_corner::odd_edge)) return {};
   for (rounded_corner const& corner : corners) {
     if (std::ranges::any_of(corner.edges, reaches_its_like)) return {};
   }
   for (bool const parts_patches : {false, true}) {
-    std::vector<ENTITY_LIST> groups = in_stages(blended, corners, parts_patches);
+    std::vector<ENTITY_LIST> groups = in_stages(blended, corners, parts_patches, treats_equals_alike);
     if (!groups.empty() && !is_last_resort(groups, corners)) return groups;
   }
   return {};
+}
+
+}  // namespace
+
+std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
+  return order_by_corners(blended, /*treats_equals_alike=*/true);
+}
+
+std::vector<ENTITY_LIST> order_corners_as_they_lie(ENTITY_LIST const& blended) {
+  return order_by_corners(blended, /*treats_equals_alike=*/false);
 }
 
 mitres_in_turn::mitres_in_turn(std::vector<ENTITY_LIST> const& groups) {

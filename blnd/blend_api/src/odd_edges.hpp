@@ -28,6 +28,10 @@ std::vector<ENTITY_LIST> order_without_patches(ENTITY_LIST const& blended);
 // The same where each corner is looked at by itself, and corners of one convexity keep their patches if they can.
 std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended);
 
+// The same, but where any edge of a corner may come first, the order in which the corners lie in the body decides.
+// Equal features may then come out differently.
+std::vector<ENTITY_LIST> order_corners_as_they_lie(ENTITY_LIST const& blended);
+
 // As the first, where the rounds of a foot and of the rims along it leave no land between them, and nothing of the
 // edges across the ends of that. These come last, although the rims end in mitres with some of them. None if there is
 // no such mitre.
