@@ -1050,6 +1050,9 @@ class marked_blends {
   bool have_steps_without_land() const { return may_need_no_patches() && !order_with_parted_mitres(entities_).empty(); }
   run_record run_along_steps_first() { return run_in_groups(order_with_parted_mitres, /*parts_mitres=*/true); }
 
+  bool have_narrow_lands() const { return may_need_no_patches() && !order_past_narrow_lands(entities_).empty(); }
+  run_record run_past_narrow_lands_first() { return run_in_groups(order_past_narrow_lands); }
+
   // Over the ends of rounds that just meet, a chain goes on smoothly. Those of rounds that cross have a corner between
   // them.
   static bool meet_in_corner(ENTITY_LIST const& ends) {
@@ -1782,6 +1785,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with older fillets that end in cusps", &marked_blends::come_to_cusps_of_fillets,
      &marked_blends::run_with_cusped_fillets, keeps_the_error, at_any_cost},
     {"the network that has failed", &marked_blends::has_network_failed_apart, &marked_blends::run_failed_network},
+    {"past narrow lands first", &marked_blends::have_narrow_lands, &marked_blends::run_past_narrow_lands_first},
     {"odd edges first", &marked_blends::have_odd_edges, &marked_blends::run_odd_edges_first},
     {"corner by corner", &marked_blends::have_odd_corners, &marked_blends::run_corner_by_corner},
     {"corner by corner, as they lie", &marked_blends::may_begin_with_other_corners,

@@ -331,6 +331,22 @@ std::vector<ENTITY_LIST> order_by_corners(ENTITY_LIST const& blended, bool treat
   return {};
 }
 
+// Whether the land between an edge and a smooth one, which another edge of the corner crosses, is narrower than the
+// ball.
+bool has_narrow_land(EDGE* edge, rounded_corner const& corner) {
+  return std::ranges::any_of(corner.edges, [&](EDGE* across) {
+    if (across == edge) return false;
+    VERTEX* const far_end = across->other_vertex(corner.vertex);
+    QELvector const along = far_end->position() - corner.vertex->position();
+    if ((along * edge_dir_at(edge, corner.vertex)).len() > reach_of_blend(edge) - QELresabs) return false;
+    return std::ranges::any_of(edges_around(far_end), [&](EDGE* border) {
+      return bl_edge_mid_smooth(border) && std::ranges::any_of(faces_of(border), [&](FACE const* land) {
+               return edge->coedge(land) && across->coedge(land);
+             });
+    });
+  });
+}
+
 }  // namespace
 
 std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
@@ -339,6 +355,35 @@ std::vector<ENTITY_LIST> order_corner_by_corner(ENTITY_LIST const& blended) {
 
 std::vector<ENTITY_LIST> order_corners_as_they_lie(ENTITY_LIST const& blended) {
   return order_by_corners(blended, /*treats_equals_alike=*/false);
+}
+
+std::vector<ENTITY_LIST> order_past_narrow_lands(ENTITY_LIST const& blended) {
+  std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
+  ENTITY_LIST uprights, first, others;
+  for (rounded_corner const& corner : corners) {
+    if (!corner.has_patch() || corner.odd_edge()) continue;
+    for (EDGE* edge : corner.edges) {
+      if (has_narrow_land(edge, corner)) first.add(edge);
+    }
+  }
+  if (first.empty()) return {};
+  // Round the odd edges of other corners, the rounds go on into the next ones.
+  for (bool is_complete = false; !is_complete;) {
+    int const known = first.iteration_count();
+    for (rounded_corner const& corner : corners) {
+      EDGE* const odd = corner.odd_edge();
+      if (corner.count_in(first) == 0 || (odd && first.contains(odd)) || (corner.has_patch() && !odd)) continue;
+      if (odd) uprights.add(odd);
+      for (EDGE* edge : corner.edges) {
+        if (edge != odd) first.add(edge);
+      }
+    }
+    is_complete = first.iteration_count() == known;
+  }
+  for (ENTITY* entity : blended) {
+    if (is_EDGE(entity) && !uprights.contains(entity) && !first.contains(entity)) others.add(entity);
+  }
+  return {uprights, first, others};
 }
 
 mitres_in_turn::mitres_in_turn(std::vector<ENTITY_LIST> const& groups) {

@@ -37,6 +37,11 @@ std::vector<ENTITY_LIST> order_corners_as_they_lie(ENTITY_LIST const& blended);
 // no such mitre.
 std::vector<ENTITY_LIST> order_with_parted_mitres(ENTITY_LIST const& blended);
 
+// The same, where a face ends at a smooth edge before the ball of a round comes to touch it, as the land between a
+// notch and the bend of a sheet does. By itself that round rests on the next face, but at a corner it would be sought
+// on the plane of the first one. So it goes before the others there. None if there is no such land.
+std::vector<ENTITY_LIST> order_past_narrow_lands(ENTITY_LIST const& blended);
+
 // Corners at which only two rounds meet, and are in different groups, as the first group leaves nothing of one of the
 // two edges. To be made while the edges are there.
 class mitres_in_turn {
