@@ -81,7 +81,8 @@ std::optional<disc_rim> rim_of(EDGE const* edge) {
   };
   rim.on_flat = in_section((*contacts)[left_side]), rim.on_wall = in_section((*contacts)[right_side]);
   if (rim.on_flat.b > rim.on_wall.b) std::swap(rim.on_flat, rim.on_wall);
-  bool const has_place = rim.on_flat.a > QELresabs && (rim.on_flat.a > radius) == rim.is_hole;
+  bool const has_place = rim.on_flat.a > -QELresabs && (rim.on_flat.a > radius) == rim.is_hole;
+  rim.on_flat.a = std::max(rim.on_flat.a, 0.0);
   return has_place ? std::optional(rim) : std::nullopt;
 }
 
@@ -298,6 +299,15 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim, bool holes_are_kept)
     return is_linear_edge(each) &&
            (std::ranges::any_of(rim.others, is_on_disc) || std::ranges::any_of(rim.walls, is_on_wall));
   };
+  // A single wall keeps what lies behind it, as a block does that stands over less than half of the disc.
+  auto const is_behind_wall = [&](EDGE const* each) {
+    auto const height = [&](QELposition const& point) {
+      return dot(point - rim.walls.front().place, rim.walls.front().out);
+    };
+    return rim.walls.size() == 1 && height(rim.own.centre) > QELresabs && each->start() != each->end() &&
+           std::ranges::all_of(std::array{each->start_pos(), each->mid_pos(), each->end_pos()},
+                               [&](QELposition const& point) { return height(point) < QELresabs; });
+  };
   // A hole in the wall would be filled, and what stands on it cut.
   auto const ends_earlier_blend = [&](COEDGE const* each) {
     EDGE const* const edge = each->edge();
@@ -308,11 +318,12 @@ bool is_clear(EDGE const* edge, rim_among_discs const& rim, bool holes_are_kept)
   return std::ranges::all_of(coedges_of(side_on(edge, is_plane)->face()),
                              [&](COEDGE const* each) {
                                return is_rim(each->edge()) || is_hole(each->edge()) || is_off_flat(each->edge()) ||
-                                      ends_earlier_part(each->edge());
+                                      ends_earlier_part(each->edge()) || is_behind_wall(each->edge());
                              }) &&
          std::ranges::all_of(coedges_of(side_on(edge, is_cylinder)->face()), [&](COEDGE const* each) {
            EDGE const* const beside = each->edge();
-           return is_rim(beside) || is_notch(beside) || ends_earlier_blend(each) || is_off_wall(beside);
+           return is_rim(beside) || is_notch(beside) || ends_earlier_blend(each) || is_off_wall(beside) ||
+                  is_behind_wall(beside);
          });
 }
 
