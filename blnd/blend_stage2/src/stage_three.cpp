@@ -252,7 +252,8 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   QEL_TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
   bool_stage_three(
       sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION, [&](swallowed_faces const& going) {
-        reject_part_beyond_caps(blank, going, cap_faces);
+        // A fillet severs nothing, though it may cover a large part of the body's surface.
+        if (is_convex) reject_part_beyond_caps(blank, going, cap_faces);
         if (!is_convex && holes_stay_open_below_blends()) reject_bridged_tunnel(blank, going);
         // A blend may touch its support in a single point, and use it up. A wide fillet may have passed
         // the faces of its own edge, and rest on what lies beyond them.
