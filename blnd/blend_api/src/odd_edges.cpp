@@ -116,8 +116,11 @@ bool take_along(ENTITY_LIST& first, rounded_corner const& corner, bool parts_mit
   return first.iteration_count() > known;
 }
 
+enum class smooth_edges { take_part, are_passed };
+
 // None if the rounds are not equal, or leave some edges of a corner out.
-std::vector<rounded_corner> corners_rounded_alike(ENTITY_LIST const& blended) {
+std::vector<rounded_corner> corners_rounded_alike(ENTITY_LIST const& blended,
+                                                  smooth_edges others = smooth_edges::take_part) {
   std::optional<double> radius;
   ENTITY_LIST vertices;
   for (ENTITY* entity : blended) {
@@ -130,7 +133,8 @@ std::vector<rounded_corner> corners_rounded_alike(ENTITY_LIST const& blended) {
   }
   std::vector<rounded_corner> corners;
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
-    std::vector<EDGE*> const around = edges_around(vertex);
+    std::vector<EDGE*> around = edges_around(vertex);
+    if (others == smooth_edges::are_passed) std::erase_if(around, [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
     rounded_corner corner{vertex, {}};
     std::ranges::copy_if(around, std::back_inserter(corner.edges), [&](EDGE* edge) { return blended.contains(edge); });
     if (corner.edges.size() > 2 && (around.size() != corner.edges.size() || outgrow_touching_edges(vertex, blended)))
@@ -331,20 +335,35 @@ std::vector<ENTITY_LIST> order_by_corners(ENTITY_LIST const& blended, bool treat
   return {};
 }
 
+bool share_a_face(EDGE const* one, EDGE const* other) {
+  return std::ranges::any_of(faces_of(one), [&](FACE const* face) { return other->coedge(face); });
+}
+
+// Whether an edge leaves the vertex in the direction of a smooth one, so that the face between them ends in a cusp.
+bool begins_in_a_cusp(EDGE* edge, VERTEX* vertex) {
+  auto const leaving = [&](EDGE const* each) {
+    QELunit_vector const along = edge_dir_at(each, vertex);
+    return each->start() == vertex ? along : -along;
+  };
+  return std::ranges::any_of(edges_around(vertex), [&](EDGE* border) {
+    return bl_edge_mid_smooth(border) && share_a_face(edge, border) && parallel(leaving(edge), leaving(border));
+  });
+}
+
 // Whether the land between an edge and a smooth one, which another edge of the corner crosses, is narrower than the
 // ball.
 bool has_narrow_land(EDGE* edge, rounded_corner const& corner) {
-  return std::ranges::any_of(corner.edges, [&](EDGE* across) {
-    if (across == edge) return false;
-    VERTEX* const far_end = across->other_vertex(corner.vertex);
-    QELvector const along = far_end->position() - corner.vertex->position();
-    if ((along * edge_dir_at(edge, corner.vertex)).len() > reach_of_blend(edge) - QELresabs) return false;
-    return std::ranges::any_of(edges_around(far_end), [&](EDGE* border) {
-      return bl_edge_mid_smooth(border) && std::ranges::any_of(faces_of(border), [&](FACE const* land) {
-               return edge->coedge(land) && across->coedge(land);
-             });
-    });
-  });
+  return begins_in_a_cusp(edge, corner.vertex) || std::ranges::any_of(corner.edges, [&](EDGE* across) {
+           if (across == edge) return false;
+           VERTEX* const far_end = across->other_vertex(corner.vertex);
+           if (closest_point_on_edge(edge, far_end->position()).distance > reach_of_blend(edge) - QELresabs)
+             return false;
+           return std::ranges::any_of(edges_around(far_end), [&](EDGE* border) {
+             return bl_edge_mid_smooth(border) && std::ranges::any_of(faces_of(border), [&](FACE const* land) {
+                      return edge->coedge(land) && across->coedge(land);
+                    });
+           });
+         });
 }
 
 }  // namespace
@@ -358,7 +377,7 @@ std::vector<ENTITY_LIST> order_corners_as_they_lie(ENTITY_LIST const& blended) {
 }
 
 std::vector<ENTITY_LIST> order_past_narrow_lands(ENTITY_LIST const& blended) {
-  std::vector<rounded_corner> const corners = corners_rounded_alike(blended);
+  std::vector<rounded_corner> const corners = corners_rounded_alike(blended, smooth_edges::are_passed);
   ENTITY_LIST uprights, first, others;
   for (rounded_corner const& corner : corners) {
     if (!corner.has_patch() || corner.odd_edge()) continue;
