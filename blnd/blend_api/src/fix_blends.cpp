@@ -1605,8 +1605,12 @@ class marked_blends {
     return walls_can_be_laid_flat() && qel::lie_on_walls_all_but_flat(entities_);
   }
   run_record run_on_flat_walls() {
-    return attempt(
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = attempt(
         [&] { blend_on_flat_walls(body_, entities_, [&] { fix_to_the_ends(body_, entities_, may_reshape_); }); });
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
   }
 
   // Where a wall bends by so little that the edge there counts as smooth, a blend cannot go on over that without a gap.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
-#include <functional>
 #include <tuple>
 #include <vector>
 
@@ -48,16 +47,22 @@ bool bends_slightly(FACE const* face) {
 
 class flat_walls {
  public:
-  // Where one wall is laid flat, others that bend at its corners must be, too, or these would lie in more than three
-  // planes.
+  // Beyond an older round at an end, the next wall may end the blend. Where one wall is laid flat, others that bend at
+  // its corners must be, too, or these would lie in more than three planes.
   explicit flat_walls(ENTITY_LIST const& blended) {
+    ENTITY_LIST nearby;
     for (ENTITY const* entity : blended) {
       if (!is_EDGE(entity)) continue;
       for (VERTEX const* vertex : vertices_of(entity)) {
         for (FACE* face : faces_around(vertex)) {
-          if (bends_slightly(face)) add_wall(face, blended);
+          nearby.add(face);
+          if (is_PLANE(face->geometry())) continue;
+          for (EDGE const* edge : edges_of(face)) nearby.add(faces_of(edge));
         }
       }
+    }
+    for (FACE* face : nearby.array<FACE>()) {
+      if (bends_slightly(face)) add_wall(face, blended);
     }
     for (std::size_t i = 0; i < faces_.size(); ++i) {
       for (VERTEX const* vertex : vertices_of(faces_[i].face)) {
@@ -66,6 +71,21 @@ class flat_walls {
         }
       }
     }
+  }
+
+  // Whether a blend may come to such an edge at one of its ends.
+  bool bend_at_ends_of(ENTITY_LIST const& blended) const {
+    constexpr double allowance = 2.0;  // Past an older round, a blend reaches farther than it is wide.
+    return std::ranges::any_of(blended, [&](ENTITY const* entity) {
+      if (!is_EDGE(entity)) return false;
+      auto const* const edge = static_cast<EDGE const*>(entity);
+      double const reach = allowance * reach_of_blend(edge);
+      return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+        return std::ranges::any_of(bends_.array<EDGE>(), [&](EDGE const* bend) {
+          return closest_point_on_edge(bend, vertex->position()).distance < reach;
+        });
+      });
+    });
   }
 
   // Many slight bends may make a round wall.
@@ -247,20 +267,7 @@ bool is_slight_bend(EDGE const* edge) {
          !parts_nothing(edge);
 }
 
-bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended) {
-  auto const is_corner_at_bend = [](VERTEX const* vertex) {
-    std::vector<EDGE*> edges = edges_around(vertex);
-    auto const bends = std::ranges::partition(edges, std::not_fn(is_slight_bend));
-    if (edges.size() - bends.size() < 3) return false;
-    // At the end of an older blend that was made so, the bends have been cut off.
-    if (bends.empty()) return is_TVERTEX(vertex) && std::ranges::any_of(faces_around(vertex), bends_slightly);
-    return std::ranges::any_of(bends, [](EDGE* edge) { return bl_edge_mid_smooth(edge); }) ||
-           std::all_of(edges.begin(), bends.begin(), [](EDGE const* edge) { return find<ATTRIB_BLEND>(edge); });
-  };
-  return std::ranges::any_of(blended, [&](ENTITY const* entity) {
-    return is_EDGE(entity) && std::ranges::any_of(vertices_of(entity), is_corner_at_bend);
-  });
-}
+bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended) { return flat_walls(blended).bend_at_ends_of(blended); }
 
 bool lie_on_walls_all_but_flat(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, [](ENTITY const* entity) {

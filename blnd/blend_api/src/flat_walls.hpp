@@ -16,7 +16,7 @@ class ENTITY_LIST;
 // Whether the edge lies within such a wall: it has no blend, and the planes beside it are hardly more than one.
 bool is_slight_bend(EDGE const* edge);
 
-// Whether such an edge ends where the blends come to an end or to a corner.
+// Whether such an edge comes near an end of a blend.
 bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended);
 // Whether there are any at the ends of these edges.
 bool lie_on_walls_all_but_flat(ENTITY_LIST const& blended);

@@ -14,7 +14,9 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -64,6 +66,44 @@ bool runs_out_over(asked_blend const& asked, QELposition const& point) {
   return aside > QELresfit && aside < likely_width_at(asked, t);
 }
 
+// Also a joint in one plane.
+bool is_bend_of_flat_wall(EDGE const* edge) {
+  COEDGE const* const coedge = edge->coedge();
+  return is_manifold(coedge) && edge->geometry() &&
+         std::ranges::all_of(faces_of(edge), [](FACE const* face) { return is_PLANE(face->geometry()); }) &&
+         parallel(coedge_mid_norm(coedge), coedge_mid_norm(coedge->partner()), tangent_mark_angle);
+}
+
+// The edge that goes on from there, where no more than such bends end between the two.
+EDGE const* find_rest(EDGE const* edge, VERTEX const* vertex) {
+  EDGE const* rest = nullptr;
+  for (EDGE const* other : edges_around(vertex)) {
+    if (other == edge || is_bend_of_flat_wall(other)) continue;
+    if (rest) return nullptr;
+    rest = other;
+  }
+  return rest;
+}
+
+// On its own curve, with the parts into which a wall that is all but flat has divided the edge from the vertex on.
+QELinterval whole_range(EDGE const* edge, VERTEX const* vertex) {
+  QELinterval range = edge->curve_range();
+  curve const& path = edge->geometry()->equation();
+  VERTEX const* end = edge->other_vertex(vertex);
+  double t = path.foot_param(end->position(), range.mid_pt());
+  t = std::abs(t - range.start_pt()) < std::abs(t - range.end_pt()) ? range.start_pt() : range.end_pt();
+  for (EDGE const* rest = find_rest(edge, end); rest && rest != edge; rest = find_rest(rest, end)) {
+    end = rest->other_vertex(end);
+    if (end == vertex || !rest->geometry() || find<ATTRIB_BLEND>(rest)) break;
+    for (QELposition const& point : {edge_mid_pos(rest), end->position()}) {
+      double const next = nearest_periodic(path.foot_param(point), path.param_period(), t);
+      if (distance(path.eval_position(next), point) > QELresfit) return range;
+      range |= t = next;
+    }
+  }
+  return range;
+}
+
 bool is_on_edge(BODY const* body, QELposition const& point, double tolerance) {
   auto const is_near = [&](QELbox const& box) { return enlarge_box(box, tolerance) >> point; };
   return std::ranges::any_of(faces_near(body, {point, point}, tolerance), [&](FACE const* face) {
@@ -95,7 +135,8 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
       bool const smooth = !same_faces && next == find_next_smooth_edge(edge, end == at_end);
       bool const foot = becomes_a_foot(edge, vertex, next);
       if (same_faces || smooth || foot || hardly_bends_into(next, edge, vertex))
-        found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), smooth, foot});
+        found.push_back(
+            {get_owning_body(next), next->geometry(), whole_range(next, vertex), is_TEDGE(next), smooth, foot});
     }
   }
   // Where a curved face gets too narrow for the ball, its path may turn back, and lead along the edge on the other
