@@ -102,6 +102,9 @@ namespace {
 // While one of these lives, edges that still look notched stay so: the notch between them cannot be filled.
 class notched_edges_made_whole : public counted_scope<notched_edges_made_whole> {};
 
+// While one of these lives, no more walls are made tangent.
+class tangent_walls_in_place : public counted_scope<tangent_walls_in_place> {};
+
 // The drivers that divide a request go by its edges, and so never come to a vertex blend that none of them ends in.
 void fix_lone_vertices(ENTITY_LIST const& blended) {
   ENTITY_LIST vertices;
@@ -1586,15 +1589,20 @@ class marked_blends {
   }
 
   // The next ways would take each joint of the walls for a corner.
-  bool outgrow_almost_tangent_walls() const {
-    return walls_can_be_made_tangent() && qel::outgrow_almost_tangent_walls(entities_);
-  }
+  bool need_tangent_walls() const { return walls_can_be_made_tangent() && qel::need_tangent_walls(entities_); }
   bool lie_on_almost_tangent_walls() const {
     return walls_can_be_made_tangent() && qel::lie_on_almost_tangent_walls(entities_);
   }
   run_record run_on_tangent_walls() {
-    return attempt(
-        [&] { blend_on_tangent_walls(body_, entities_, [&] { fix_to_the_ends(body_, entities_, may_reshape_); }); });
+    // That request has looked at what was made. A listed joint of the walls has no blend.
+    retry_allowance::inheritance const rest(tried.allowance);
+    return record_run([&] {
+      blend_on_tangent_walls(body_, entities_, [&](ENTITY_LIST const& left) {
+        tangent_walls_in_place const tangent;
+        asked_blends::replacement const again(asked_);
+        fix_to_the_ends(body_, left, may_reshape_);
+      });
+    });
   }
 
   bool walls_can_be_laid_flat() const { return may_reshape_ && walls_may_be_laid_flat() && is_solid_body(body_); }
@@ -1636,7 +1644,9 @@ class marked_blends {
   static bool is_solid_body(BODY const* body) {
     return solids_blended_in_turn::contain(body) || qel::is_solid_body(body);
   }
-  bool walls_can_be_made_tangent() const { return may_reshape_ && walls_may_be_made_tangent() && is_solid_body(body_); }
+  bool walls_can_be_made_tangent() const {
+    return may_reshape_ && walls_may_be_made_tangent() && is_solid_body(body_) && !tangent_walls_in_place::any();
+  }
   bool walls_can_be_joined() const { return !walls_joined::any() && !wall_joints_near(body_, entities_).edges.empty(); }
 
   bool all_are(edge_convexity_class convexity) const {
@@ -1748,8 +1758,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
      &marked_blends::run_with_cusped_fillets},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
-    {"round tight corners of tangent walls", &marked_blends::outgrow_almost_tangent_walls,
-     &marked_blends::run_on_tangent_walls},
+    {"round tight corners of tangent walls", &marked_blends::need_tangent_walls, &marked_blends::run_on_tangent_walls},
     {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},
     {"until they fade out, not past features", &marked_blends::may_fade_out_before_features,
      &marked_blends::run_until_they_fade_out},

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/moved_boundaries.hpp"
+#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -18,6 +19,7 @@
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
@@ -84,8 +86,9 @@ class tangent_walls {
       if (!is_EDGE(entity)) continue;
       for (VERTEX const* vertex : vertices_of(entity)) {
         for (EDGE const* upright : edges_around(vertex)) {
-          if (!blended.contains(upright) && is_linear_edge(upright) && is_almost_tangent(upright) &&
-              angle_across(upright) > QELresnor && parts_blends(upright, vertex, blended))
+          if (is_linear_edge(upright) && is_almost_tangent(upright) && angle_across(upright) > QELresnor &&
+              (!blended.contains(upright) || angle_across(upright) < tangent_mark_angle) &&
+              parts_blends(upright, vertex, blended))
             add_round(upright);
         }
       }
@@ -95,6 +98,9 @@ class tangent_walls {
   }
 
   bool are_suitable() const { return are_suitable_; }
+  bool have_joints_in(ENTITY_LIST const& blended) const {
+    return std::ranges::any_of(joints_, [&](joint const& each) { return blended.contains(each.edge); });
+  }
   bool are_outgrown_by(ENTITY_LIST const& blended) const {
     return std::ranges::any_of(walls_, [&](round_wall const& wall) {
       return std::ranges::any_of(edges_of(wall.face), [&](EDGE const* edge) {
@@ -136,6 +142,21 @@ class tangent_walls {
       ++i;
     }
     boundaries_.note_moved(edges, vertices_of_walls());
+  }
+
+  // An edge that has become smooth needs no blend of its own, nor a patch at its ends.
+  ENTITY_LIST without_joints(ENTITY_LIST const& blended) const {
+    ENTITY_LIST left(blended);
+    for (joint const& each : joints_) {
+      if (!find<ATTRIB_BLEND>(each.edge)) continue;
+      ENTITY_LIST needless(vertices_of(each.edge));
+      needless.add(each.edge);
+      for (ENTITY* entity : needless) {
+        lose_attribs<ATTRIB_BLEND>(entity);
+        left.remove(entity);
+      }
+    }
+    return left;
   }
 
   void put_back(BODY const* body) const {
@@ -316,17 +337,20 @@ class tangent_walls {
 
 bool lie_on_almost_tangent_walls(ENTITY_LIST const& blended) { return tangent_walls(blended).are_suitable(); }
 
-bool outgrow_almost_tangent_walls(ENTITY_LIST const& blended) {
+bool need_tangent_walls(ENTITY_LIST const& blended) {
   tangent_walls const walls(blended);
-  return walls.are_suitable() && walls.are_outgrown_by(blended);
+  return walls.are_suitable() && (walls.have_joints_in(blended) || walls.are_outgrown_by(blended));
 }
 
-void blend_on_tangent_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend) {
+void blend_on_tangent_walls(BODY* body, ENTITY_LIST const& blended,
+                            std::function<void(ENTITY_LIST const&)> const& blend) {
   tangent_walls walls(blended);
   if (!walls.are_suitable()) bl_sys_error(BL_UNFIN_SHEET);
   walls.make_tangent();
-  blend();
-  walls.put_back(body);
+  ENTITY_LIST const others = walls.without_joints(blended);
+  blend(others);
+  // Where a joint was to be blended, it is to stay smooth.
+  if (others.iteration_count() == blended.iteration_count()) walls.put_back(body);
   reject_faulty_changes(body);
 }
 

@@ -3,6 +3,9 @@
 // Once a blend is wider than the arc's radius, it must go over into its neighbours there as on walls that are tangent.
 // So the round walls are made tangent while the blends are made, and then put back. Where a blend comes to one, its
 // edge is tolerant.
+//
+// Where the joint of two walls was listed, too, as with all edges of a body, its blend would be narrower than anything
+// can be made. There the walls stay tangent.
 #pragma once
 
 #include <functional>
@@ -14,8 +17,9 @@ class ENTITY_LIST;
 
 // Whether there are any at the corners between these, which can be made tangent.
 bool lie_on_almost_tangent_walls(ENTITY_LIST const& blended);
-// Whether one of these is also wider than such a wall's radius.
-bool outgrow_almost_tangent_walls(ENTITY_LIST const& blended);
-void blend_on_tangent_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
+// Whether one of these is also wider than such a wall's radius, or lies at the joint of two such walls.
+bool need_tangent_walls(ENTITY_LIST const& blended);
+void blend_on_tangent_walls(BODY* body, ENTITY_LIST const& blended,
+                            std::function<void(ENTITY_LIST const&)> const& blend);
 
 }  // namespace qel
