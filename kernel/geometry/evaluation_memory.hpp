@@ -38,6 +38,9 @@ struct evaluation_key {
 };
 
 // Called at the start of each operation.
+void start_operation_afresh();
+unsigned long count_of_operations();
+// That, or within one.
 void forget_evaluations();
 unsigned long count_of_forgettings();
 

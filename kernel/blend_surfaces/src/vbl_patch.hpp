@@ -110,7 +110,7 @@ class vbl_patch {
 
   vbl_patch(QELposition const& origin, vbl_plate const& plate, std::vector<vbl_ribbon> ribbons, form kind = blended);
   // The normals may point either way. Null if the sides leave a gap, or every patch tried on them folds.
-  static std::unique_ptr<vbl_patch> span(std::span<vbl_boundary const> sides);
+  static std::shared_ptr<vbl_patch const> span(std::span<vbl_boundary const> sides);
 
   vbl_domain const& domain() const { return domain_; }
   int sides() const { return domain_.sides(); }

@@ -3,14 +3,18 @@
 // A plate that is only pinned to the sides shows how fast, and at what slant, the patch naturally leaves each of them.
 // That departure is turned into the neighbour's tangent plane, scaled by the fullness, and made to agree with the
 // adjoining sides at the corners. A second plate is then clamped to it.
+#include <deque>
 #include <map>
+#include <string>
 
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/quadrature.hpp"
+#include "kernel/base/tolerances.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/src/vbl_fairing.hpp"
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
+#include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/numerics/direction_cap.hpp"
 #include "kernel/numerics/false_position.hpp"
 #include "kernel/numerics/linear_solve.hpp"
@@ -693,10 +697,7 @@ std::vector<vbl_boundary> facing_alike(std::span<vbl_boundary const> given) {
   return sides;
 }
 
-}  // namespace
-
-std::unique_ptr<vbl_patch> vbl_patch::span(std::span<vbl_boundary const> sides) {
-  if (sides.size() < 3 || std::ranges::any_of(sides, [](vbl_boundary const& side) { return !side.at; })) return nullptr;
+std::unique_ptr<vbl_patch> span_between(std::span<vbl_boundary const> sides) {
   std::vector<vbl_boundary> alike = facing_alike(sides);
   std::unique_ptr<vbl_patch> patch = patch_builder(alike).build();
   // A side that ends in a crease cannot be tangent throughout, so it is the first to give up being so at all.
@@ -708,6 +709,59 @@ std::unique_ptr<vbl_patch> vbl_patch::span(std::span<vbl_boundary const> sides) 
     if (released) patch = patch_builder(alike).build();
   }
   return patch;
+}
+
+// Most patches are made several times in one operation: to see whether the sections round a corner suit each other, for
+// the sheet, and again in each further try. What has the same sides is the same patch.
+class known_patches {
+ public:
+  static std::shared_ptr<vbl_patch const> find_or_make(std::span<vbl_boundary const> sides) {
+    static known_patches all;
+    if (std::exchange(all.operation_, count_of_operations()) != count_of_operations()) all.newest_.clear();
+    std::size_t const key = key_of(sides);
+    auto const known = std::ranges::find(all.newest_, key, &entry::key);
+    if (known != all.newest_.end()) return known->patch;
+    std::shared_ptr<vbl_patch const> const made = span_between(sides);
+    if (all.newest_.size() == most_kept) all.newest_.pop_front();
+    all.newest_.push_back({key, made});
+    return made;
+  }
+
+ private:
+  static constexpr std::size_t most_kept = 256;
+  struct entry {
+    std::size_t key;
+    std::shared_ptr<vbl_patch const> patch;  // Null if there is none.
+  };
+
+  // Of all that a patch goes by. The sides are taken where it samples them first, to the last digit.
+  static std::size_t key_of(std::span<vbl_boundary const> sides) {
+    std::string text;
+    auto const add = [&](auto const&... values) {
+      (text.append(reinterpret_cast<char const*>(&values), sizeof values), ...);
+    };
+    add(QELresabs, QELresfit, GET_ALGORITHMIC_VERSION());
+    for (vbl_boundary const& side : sides) {
+      add(side.tangent, side.is_point, side.fullness, side.creased_corners, side.facing);
+      auto const add_sample = [&](double s) {
+        vbl_boundary::sample const here = side.at(s);
+        add(here.point, here.derivative, here.normal);
+      };
+      for (double const end : {0.0, 1.0}) add_sample(end);
+      for (int k = 0; k < stations_per_side; ++k) add_sample(station_param(k));
+    }
+    return std::hash<std::string>()(text);
+  }
+
+  std::deque<entry> newest_;
+  unsigned long operation_ = 0;
+};
+
+}  // namespace
+
+std::shared_ptr<vbl_patch const> vbl_patch::span(std::span<vbl_boundary const> sides) {
+  if (sides.size() < 3 || std::ranges::any_of(sides, [](vbl_boundary const& side) { return !side.at; })) return nullptr;
+  return known_patches::find_or_make(sides);
 }
 
 }  // namespace qel

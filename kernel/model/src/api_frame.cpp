@@ -44,7 +44,7 @@ class frame_scope {
   frame_scope() : outermost_(open_frames++ == 0) {
     if (!outermost_) return;
     init_warnings();
-    forget_evaluations();
+    start_operation_afresh();
   }
   frame_scope(frame_scope const&) = delete;
   frame_scope& operator=(frame_scope const&) = delete;
