@@ -602,6 +602,7 @@ class blend_reaches {
     bool fills;  // and takes nothing away
   };
 
+  bool is_outside_body(QELposition const& point) const;
   bool include_beside(QELposition const& point) const;
   // Whether one of the blends beside the point may take it; none where there are none.
   std::optional<bool> is_taken_beside(QELposition const& point) const;
@@ -614,6 +615,7 @@ class blend_reaches {
   std::vector<reach> reaches_;
   box_tree near_edges_;
   std::vector<EDGE const*> round_new_faces_ = edges_of_new_faces();
+  mutable std::optional<solid_classifier> whole_body_;  // once it is asked for
   double least_change_;
   bool known_ = true;
 };
@@ -639,6 +641,11 @@ blend_reaches::blend_reaches(std::vector<asked_blend> const& request) : least_ch
   near_edges_ = box_tree(boxes);
 }
 
+bool blend_reaches::is_outside_body(QELposition const& point) const {
+  if (!whole_body_) whole_body_.emplace(faces_of(reaches_.front().blend->body));
+  return whole_body_->classify(point) == point_outside;
+}
+
 bool blend_reaches::include_beside(QELposition const& point) const {
   return std::ranges::any_of(near_edges_.overlapping(QELbox(point, point)),
                              [&](int i) { return is_beside(*reaches_[i].blend, point, reaches_[i].distance); });
@@ -647,7 +654,7 @@ bool blend_reaches::include_beside(QELposition const& point) const {
 std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point) const {
   std::optional<bool> taken, is_gone;
   auto const is_outside = [&] {
-    if (!is_gone) is_gone = point_in_body(point, reaches_.front().blend->body) == point_outside;
+    if (!is_gone) is_gone = is_outside_body(point);
     return *is_gone;
   };
   for (int i : near_edges_.overlapping(QELbox(point, point))) {
