@@ -297,7 +297,8 @@ void history::undo(int index) {
   if (!entity) return;
   bulletin_past const* const past = past_of(index);
   if (!past) {
-    if (entity->lost_) return;
+    // Of those that failed tries within have made, the entity itself has long been out of the cache.
+    if (bulletins.marks(index).lost != loss::none) return;
     entity->roll_notify(CREATE_BULLETIN, nullptr);
     bulletins.marks(index).lost = loss_of(entity);
     entity->lost_ = true;
