@@ -5,12 +5,14 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/use_count.hpp"
 
 namespace qel {
@@ -54,7 +56,7 @@ class text_writer {
 
   std::string text;
   std::vector<use_handle<use_counted const>> shared;  // Held, so that no address is used twice.
-  std::unordered_map<use_counted const*, int> shared_numbers;
+  std::unordered_map<use_counted const*, std::size_t> shared_numbers;
 
  private:
   text_writer* outer_;
@@ -120,14 +122,16 @@ QELunit_vector read_unit_vector();
 QELinterval read_interval();
 QELtransf read_transf();
 
-// A shared object is written out once and noted; after that a reference stands for it. The reader notes it likewise,
-// and calls read_shared_reference when it has met the word.
+// A shared object is written out once; after that a reference stands for it. The reader notes it, and calls
+// read_shared_reference when it has met the word.
 inline constexpr std::string_view shared_reference_word = "ref";
-// False, writing nothing, if the object has not been noted.
-bool write_shared_reference(use_counted const* object);
-void note_shared_written(use_counted const* object);
+void write_shared(use_counted const* object, std::function<void()> const& write_out);
 use_counted* read_shared_reference();
 void note_shared_read(use_counted* object);
+
+// While one lives, a digest of the text stands for a shared object wherever that is met. So the same geometry gives the
+// same text, whether it is shared or not, but nobody can read it.
+class digests_for_shared_objects : public counted_scope<digests_for_shared_objects> {};
 
 // Raises the damaged-file error, with the reason as its detail.
 [[noreturn]] void restore_failed(std::string_view reason);

@@ -30,6 +30,7 @@
 #include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/weighed_choices.hpp"
 #include "kernel/base/options.hpp"
+#include "kernel/base/save_stream.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -122,6 +123,7 @@ std::optional<std::size_t> model_of(ENTITY_LIST const& ents) {
   ENTITY const* const first = ents.first();
   BODY const* const body = get_owning_body(first);
   if (!body || text_written >= most_text) return std::nullopt;
+  digests_for_shared_objects const unshared;
   std::string text = save_to_string(body);
   if (text.size() > small_text) text_written += text.size() * (text.size() / small_text);
   std::vector<FACE*> const faces = faces_of(body);

@@ -259,17 +259,28 @@ restore_nesting::restore_nesting() {
 
 restore_nesting::~restore_nesting() { --current_reader->depth; }
 
-bool write_shared_reference(use_counted const* object) {
-  if (!current_writer || !current_writer->shared_numbers.contains(object)) return false;
-  write_word(shared_reference_word);
-  write_int(current_writer->shared_numbers[object]);
-  return true;
-}
+void write_shared(use_counted const* object, std::function<void()> const& write_out) {
+  std::string& text = output();
+  text_writer& writer = *current_writer;
+  auto const write_reference = [](std::size_t number) {
+    write_word(shared_reference_word);
+    write_number(number);
+  };
+  if (auto const known = writer.shared_numbers.find(object); known != writer.shared_numbers.end())
+    return write_reference(known->second);
 
-void note_shared_written(use_counted const* object) {
-  if (!current_writer) sys_error(MODEL_NO_STREAM);
-  current_writer->shared_numbers[object] = static_cast<int>(current_writer->shared.size());
-  current_writer->shared.emplace_back(object);
+  std::size_t const start = text.size();
+  write_out();
+  std::size_t number = writer.shared.size();
+  if (digests_for_shared_objects::any()) {
+    std::string_view written = std::string_view(text).substr(start);
+    if (written.starts_with(' ')) written.remove_prefix(1);  // unless it stands at the start of a line
+    number = std::hash<std::string_view>()(written);
+    text.resize(start);
+    write_reference(number);
+  }
+  writer.shared_numbers[object] = number;
+  writer.shared.emplace_back(object);
 }
 
 use_counted* read_shared_reference() {

@@ -23,10 +23,10 @@ subtype_registration::subtype_registration(char const* type_name, restorer resto
 
 void save_subtype(subtype_object const* definition) {
   if (!definition) return write_word("null_subtype");
-  if (write_shared_reference(definition)) return;
-  write_word(definition->type_name());
-  definition->save_data();
-  note_shared_written(definition);
+  write_shared(definition, [&] {
+    write_word(definition->type_name());
+    definition->save_data();
+  });
 }
 
 use_handle<subtype_object> restore_subtype() {

@@ -154,6 +154,21 @@ TEST(Surfaces, SharedDefinitionsAreSharedAgainWhenRestored) {
   EXPECT_EQ(spl_sur_of<spl_sur>(*first), spl_sur_of<spl_sur>(*second));
 }
 
+TEST(Surfaces, HaveDigestsThatDoNotTellWhetherTheirDefinitionIsShared) {
+  spline const sheet = waved_sheet();
+  auto const digests_of = [](surface const& first, surface const& second) {
+    digests_for_shared_objects const unshared;
+    text_writer writer;
+    first.save_surface();
+    second.save_surface();
+    return writer.text;
+  };
+  std::unique_ptr<surface> const twin = through_text(sheet);
+  EXPECT_EQ(digests_of(sheet, sheet), digests_of(sheet, *twin));
+  twin->operator*=(scale_transf(2.0));
+  EXPECT_NE(digests_of(sheet, sheet), digests_of(sheet, *twin));
+}
+
 }  // namespace
 
 }  // namespace qel
