@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <variant>
 #include <vector>
 
 #include "blnd/blend_api/src/moved_boundaries.hpp"
@@ -28,43 +29,143 @@ namespace qel {
 
 namespace {
 
-bool is_round(FACE const* face) {
-  if (!face->geometry() || !is_CONE(face->geometry())) return false;
-  auto const& shape = as<cone>(face->geometry()->equation());
-  return shape.cylinder() && shape.circular();
+bool is_circle(EDGE const* edge) {
+  return is_elliptical_edge(edge) && as<ellipse>(edge->geometry()->equation()).circular();
 }
 
-// A cylinder that is moved, and may get another radius.
+// What runs along the walls of an outline is straight if that was pushed out, and lies on circles if it was turned
+// about an axis. In either case there is a plane square to it in which the walls are lines and arcs.
+struct section {
+  QELposition root;
+  QELunit_vector along;
+  std::optional<QELunit_vector> axis;  // through the root, if it was turned
+
+  static std::optional<section> across(FACE const* face) {
+    if (!face->geometry()) return std::nullopt;
+    if (is_CONE(face->geometry())) {
+      auto const& shape = as<cone>(face->geometry()->equation());
+      if (!shape.cylinder() || !shape.circular()) return std::nullopt;
+      return section{shape.base.centre, shape.base.normal, std::nullopt};
+    }
+    if (!is_TORUS(face->geometry())) return std::nullopt;
+    auto const& shape = as<torus>(face->geometry()->equation());
+    if (shape.degenerate()) return std::nullopt;
+    return section{shape.centre, any_perpendicular(shape.normal), shape.normal};
+  }
+
+  QELunit_vector outwards() const { return normalise(cross(along, *axis)); }
+
+  // Where the point comes to if it is moved along the walls into the plane.
+  QELposition into_plane(QELposition const& point) const {
+    if (!axis) return point;
+    QELvector const from_root = point - root;
+    return root + dot(from_root, *axis) * *axis + perpendicular_part(from_root, *axis).len() * outwards();
+  }
+  // The same of a direction at the point.
+  QELunit_vector into_plane(QELunit_vector const& direction, QELposition const& point) const {
+    if (!axis) return direction;
+    QELunit_vector const radial = normalise(perpendicular_part(point - root, *axis));
+    return normalise(dot(direction, *axis) * *axis + dot(direction, radial) * outwards());
+  }
+
+  bool is_along(EDGE const* edge) const {
+    if (!axis) return is_linear_edge(edge);
+    if (!is_circle(edge)) return false;
+    auto const& circle = as<ellipse>(edge->geometry()->equation());
+    return biparallel(circle.normal, *axis) && perpendicular_part(circle.centre - root, *axis).len() < QELresabs;
+  }
+  // An edge along the walls, through the point in the plane.
+  void move_to(EDGE* edge, QELposition const& point) const {
+    if (!axis) {
+      auto line = as<straight>(edge->geometry()->equation());
+      line.root_point = point + dot(line.root_point - point, line.direction) * line.direction;
+      rq_set_geometry(edge, make_curve(line));
+      return;
+    }
+    auto circle = as<ellipse>(edge->geometry()->equation());
+    circle.centre = root + dot(point - root, *axis) * *axis;
+    circle.major_axis *= distance(point, circle.centre) / circle.major_axis.len();
+    rq_set_geometry(edge, make_curve(circle));
+  }
+};
+
+// A cylinder or a torus that is moved, and may get another radius.
 struct round_wall {
   FACE* face;
-  cone before;
-  QELposition centre;
-  double radius;
-  double side;   // 1 if the face looks away from the axis, and -1 if it looks at it
-  int rim = -1;  // of the moved edges, one that goes round the axis
+  section plane_across;
+  std::variant<cone, torus> before;
+  QELposition centre, centre_before;  // in the section
+  double radius, radius_before;
+  double side;   // 1 if the face looks away from the centre, and -1 if it looks at it
+  int rim = -1;  // of the moved edges, one across the walls
 
-  QELunit_vector const& axis() const { return before.base.normal; }
-  cone shape() const {
-    cone moved = before;
-    moved.base.centre = centre;
-    moved.base.major_axis *= radius / before.base.major_axis.len();
-    return moved;
+  round_wall(FACE* own, section const& across) : face(own), plane_across(across) {
+    QELposition const point = coedge_mid_pos(face->loop()->start());
+    if (is_CONE(face->geometry())) {
+      auto const& shape = as<cone>(face->geometry()->equation());
+      before = shape;
+      centre = shape.base.centre;
+      radius = shape.base.major_axis.len();
+    } else {
+      auto const& shape = as<torus>(face->geometry()->equation());
+      before = shape;
+      centre = shape.centre + shape.major_radius * across.outwards();
+      radius = std::abs(shape.minor_radius);
+    }
+    centre_before = centre;
+    radius_before = radius;
+    QELunit_vector const normal = across.into_plane(coedge_mid_norm(face->loop()->start()), point);
+    side = dot(normal, across.into_plane(point) - centre) > 0.0 ? 1.0 : -1.0;
+  }
+
+  SURFACE* make_shape() const {
+    if (auto const* const cylinder = std::get_if<cone>(&before)) {
+      cone moved = *cylinder;
+      moved.base.centre = centre;
+      moved.base.major_axis *= radius / moved.base.major_axis.len();
+      return make_surface(moved);
+    }
+    torus moved = std::get<torus>(before);
+    moved.centre += dot(centre - moved.centre, moved.normal) * moved.normal;
+    moved.major_radius = distance(centre, moved.centre);
+    moved.minor_radius = std::copysign(radius, moved.minor_radius);
+    return make_surface(moved);
+  }
+  SURFACE* make_shape_before() const {
+    return std::visit([](auto const& shape) { return make_surface(shape); }, before);
   }
 
   bool carries(FACE const* other) const {
-    if (!is_round(other)) return false;
-    auto const& own = as<cone>(other->geometry()->equation()).base;
-    QELvector const apart = own.centre - centre;
-    return biparallel(own.normal, axis()) && cross(apart, axis()).len() < QELresabs &&
-           std::abs(own.major_axis.len() - radius) < QELresabs;
+    std::optional<section> const across = section::across(other);
+    if (!across || across->axis.has_value() != plane_across.axis.has_value()) return false;
+    if (!plane_across.axis) {
+      auto const& own = as<cone>(other->geometry()->equation()).base;
+      return biparallel(own.normal, plane_across.along) &&
+             cross(own.centre - centre, plane_across.along).len() < QELresabs &&
+             std::abs(own.major_axis.len() - radius) < QELresabs;
+    }
+    auto const& own = as<torus>(other->geometry()->equation());
+    return biparallel(own.normal, *plane_across.axis) &&
+           same_point(own.centre + own.major_radius * plane_across.outwards(), centre) &&
+           std::abs(std::abs(own.minor_radius) - radius) < QELresabs;
   }
 
-  // One round the axis. Others are intersected, unless they are off by less than the resolution.
+  // One across the walls. Others are intersected, unless they are off by less than the resolution.
   void fit_circle(EDGE* edge) const {
-    if (!is_elliptical_edge(edge) || is_TEDGE(edge)) return;
+    if (!is_circle(edge) || is_TEDGE(edge)) return;
     auto circle = as<ellipse>(edge->geometry()->equation());
-    if (!circle.circular() || !biparallel(circle.normal, axis())) return;
-    circle.centre = centre + dot(circle.centre - centre, axis()) * axis();
+    if (!plane_across.axis) {
+      if (!biparallel(circle.normal, plane_across.along)) return;
+      circle.centre = centre + dot(circle.centre - centre, plane_across.along) * plane_across.along;
+    } else {
+      QELunit_vector const& axis = *plane_across.axis;
+      QELvector const radial = perpendicular_part(circle.centre - plane_across.root, axis);
+      if (radial.len() < QELresabs || !perpendicular(circle.normal, axis) || !perpendicular(circle.normal, radial))
+        return;
+      QELvector const from_root = centre - plane_across.root;
+      circle.centre = plane_across.root + dot(from_root, axis) * axis +
+                      perpendicular_part(from_root, axis).len() * normalise(radial);
+    }
     circle.major_axis *= radius / circle.major_axis.len();
     rq_set_geometry(edge, make_curve(circle));
   }
@@ -86,7 +187,7 @@ class tangent_walls {
       if (!is_EDGE(entity)) continue;
       for (VERTEX const* vertex : vertices_of(entity)) {
         for (EDGE const* upright : edges_around(vertex)) {
-          if (is_linear_edge(upright) && is_almost_tangent(upright) && angle_across(upright) > QELresnor &&
+          if (is_almost_tangent(upright) && angle_across(upright) > QELresnor &&
               (!blended.contains(upright) || angle_across(upright) < tangent_mark_angle) &&
               parts_blends(upright, vertex, blended))
             add_round(upright);
@@ -104,28 +205,26 @@ class tangent_walls {
   bool are_outgrown_by(ENTITY_LIST const& blended) const {
     return std::ranges::any_of(walls_, [&](round_wall const& wall) {
       return std::ranges::any_of(edges_of(wall.face), [&](EDGE const* edge) {
-        return blended.contains(edge) && reach_of_blend(edge) > wall.before.base.major_axis.len() - QELresabs;
+        return blended.contains(edge) && reach_of_blend(edge) > wall.radius_before - QELresabs;
       });
     });
   }
 
   void make_tangent() {
     ENTITY_LIST edges, faces, made_tolerant;
-    for (round_wall const& wall : walls_) leave_older_blends(wall.face, made_tolerant);
+    for (round_wall const& wall : walls_) leave_older_blends(wall, made_tolerant);
     for (round_wall const& wall : walls_) edges.add(edges_of(wall.face));
     ENTITY_LIST const vertices = vertices_of_walls();
     boundaries_.note(edges, made_tolerant, vertices);
     for (VERTEX const* vertex : vertices.array<VERTEX>()) faces.add(faces_around(vertex));
     for (round_wall const& wall : walls_) {
-      rq_set_geometry(wall.face, make_surface(wall.shape()));
+      rq_set_geometry(wall.face, wall.make_shape());
       for (EDGE* edge : edges_of(wall.face)) wall.fit_circle(edge);
     }
     for (joint const& each : joints_) {
-      auto line = as<straight>(each.edge->geometry()->equation());
-      QELposition const touched = place_of(each);
-      line.root_point = touched + dot(line.root_point - touched, line.direction) * line.direction;
-      rq_set_geometry(each.edge, make_curve(line));
+      walls_[each.first].plane_across.move_to(each.edge, place_of(each));
       each.edge->set_convexity(edge_cvty_unknown);
+      curve const& line = each.edge->geometry()->equation();
       for (VERTEX* end : vertices_of(each.edge))
         rq_set_geometry(end, new APOINT(line.eval_position(line.foot_param(end->position()))));
     }
@@ -137,7 +236,7 @@ class tangent_walls {
     settle_boundaries(faces);
     for (int i = 0; EDGE const* edge : edges.array<EDGE>()) {
       for (round_wall& wall : walls_) {
-        if (edge->coedge(wall.face) && !is_linear_edge(edge)) wall.rim = i;
+        if (edge->coedge(wall.face) && !wall.plane_across.is_along(edge)) wall.rim = i;
       }
       ++i;
     }
@@ -164,7 +263,7 @@ class tangent_walls {
     for (FACE* face : faces_of(body)) {
       round_wall const* const wall = wall_of(face);
       if (!wall) continue;
-      rq_set_geometry(face, make_surface(wall->before));
+      rq_set_geometry(face, wall->make_shape_before());
       faces.add(face);
       edges.add(edges_of(face));
       vertices.add(vertices_of(face));
@@ -197,9 +296,9 @@ class tangent_walls {
   }
 
   // The older blends stay where they are, and tolerant edges stand for the gap.
-  static void leave_older_blends(FACE* face, ENTITY_LIST& made_tolerant) {
-    for (EDGE* edge : edges_of(face)) {
-      if (!is_TEDGE(edge) && !is_linear_edge(edge) && is_almost_tangent(edge))
+  static void leave_older_blends(round_wall const& wall, ENTITY_LIST& made_tolerant) {
+    for (EDGE* edge : edges_of(wall.face)) {
+      if (!is_TEDGE(edge) && !wall.plane_across.is_along(edge) && is_almost_tangent(edge))
         made_tolerant.add(replace_edge_with_tedge(edge, QELresabs));
     }
   }
@@ -218,45 +317,61 @@ class tangent_walls {
       if (!wall.carries(face)) continue;
       if (!found) found = &wall;
       if (wall.rim >= 0 && std::ranges::any_of(edges_of(face), [&](EDGE const* edge) {
-            return edge->geometry() && !is_linear_edge(edge) && boundaries_.passes(wall.rim, edge_mid_pos(edge));
+            return edge->geometry() && !wall.plane_across.is_along(edge) &&
+                   boundaries_.passes(wall.rim, edge_mid_pos(edge));
           }))
         return &wall;
     }
     return found;
   }
 
-  int add_wall(FACE* face) {
+  int add_wall(FACE* face, section const& across) {
     auto const found = std::ranges::find(walls_, face, &round_wall::face);
     if (found != walls_.end()) return static_cast<int>(found - walls_.begin());
-    auto const& shape = as<cone>(face->geometry()->equation());
-    QELposition const point = coedge_mid_pos(face->loop()->start());
-    double const side = dot(coedge_mid_norm(face->loop()->start()), point - shape.base.centre) > 0.0 ? 1.0 : -1.0;
-    walls_.push_back({face, shape, shape.base.centre, shape.base.major_axis.len(), side});
+    walls_.emplace_back(face, across);
     return static_cast<int>(walls_.size()) - 1;
   }
   void add_round(EDGE const* upright) {
     for (FACE* face : faces_of(upright)) {
-      if (is_round(face)) add_wall(face);
+      std::optional<section> const across = section::across(face);
+      if (across && across->is_along(upright)) add_wall(face, *across);
     }
+  }
+
+  // Whether the face is round in the same plane.
+  static bool is_round_in(section const& own, FACE const* face) {
+    std::optional<section> const across = section::across(face);
+    if (!across || across->axis.has_value() != own.axis.has_value()) return false;
+    if (!own.axis) return biparallel(across->along, own.along);
+    return biparallel(*across->axis, *own.axis) &&
+           perpendicular_part(across->root - own.root, *own.axis).len() < QELresabs;
+  }
+  // Whether it is a line there.
+  static bool is_straight_in(section const& own, FACE const* face) {
+    if (is_PLANE(face->geometry())) return true;
+    if (!own.axis || !is_CONE(face->geometry())) return false;
+    auto const& shape = as<cone>(face->geometry()->equation());
+    return shape.circular() && biparallel(shape.base.normal, *own.axis) &&
+           perpendicular_part(shape.base.centre - own.root, *own.axis).len() < QELresabs;
   }
 
   // Adds what is to be tangent to the face. False if that cannot be had, or is not known.
   bool follow_boundary(FACE* face) {
-    int const own = add_wall(face);
+    int const own = static_cast<int>(std::ranges::find(walls_, face, &round_wall::face) - walls_.begin());
+    section const across = walls_[own].plane_across;
     for (COEDGE const* side : coedges_of(face)) {
       EDGE* const edge = side->edge();
       if (!edge->geometry() || !is_manifold(side)) return false;
       if (is_TEDGE(edge)) continue;  // as where such a blend has come to the wall before
       if (!is_almost_tangent(edge)) continue;
       FACE* const beyond = side->partner()->face();
-      if (!is_linear_edge(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) continue;
-      if (is_PLANE(beyond->geometry())) {
-        plane flat = as<plane>(beyond->geometry()->equation());
-        if (dot(flat.normal, coedge_mid_norm(side->partner())) < 0.0) flat.negate();
-        joints_.push_back({edge, own, -1, flat});
-      } else if (is_round(beyond) &&
-                 biparallel(as<cone>(beyond->geometry()->equation()).base.normal, walls_[own].axis())) {
-        joints_.push_back({edge, own, add_wall(beyond), {}});
+      if (!across.is_along(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) continue;
+      if (is_straight_in(across, beyond)) {
+        surface_foot const foot = beyond->geometry()->equation().find_foot(edge_mid_pos(edge));
+        QELunit_vector const normal = beyond->sense() == REVERSED ? -foot.normal : foot.normal;
+        joints_.push_back({edge, own, -1, plane(across.into_plane(foot.point), across.into_plane(normal, foot.point))});
+      } else if (is_round_in(across, beyond)) {
+        joints_.push_back({edge, own, add_wall(beyond, across), {}});
       } else {
         return false;
       }
@@ -264,10 +379,10 @@ class tangent_walls {
     return true;
   }
 
-  // Across the axis.
+  // In the plane of the section.
   QELvector between(round_wall const& first, round_wall const& second) const {
     QELvector const apart = second.centre - first.centre;
-    return apart - dot(apart, first.axis()) * first.axis();
+    return perpendicular_part(apart, first.plane_across.along);
   }
 
   // Moves the walls of the joint by as little as makes them tangent. Returns by how much they were not.
@@ -307,9 +422,9 @@ class tangent_walls {
       if (gap < accuracy * QELresabs) break;
     }
     return gap < accuracy * QELresabs && std::ranges::all_of(walls_, [](round_wall const& wall) {
-             double const radius = wall.before.base.major_axis.len();
-             double const most = 2.0 * res_near_tangent.value() * radius;
-             return distance(wall.centre, wall.before.base.centre) < most && std::abs(wall.radius - radius) < most;
+             double const most = 2.0 * res_near_tangent.value() * wall.radius_before;
+             return distance(wall.centre, wall.centre_before) < most &&
+                    std::abs(wall.radius - wall.radius_before) < most;
            });
   }
 
@@ -321,8 +436,8 @@ class tangent_walls {
     double const wanted = first.side * first.radius - second.side * second.radius;
     QELvector outwards = (wanted > 0.0 ? 1.0 : -1.0) * between(first, second);
     if (std::abs(wanted) < res_near_tangent.value() * first.radius) {
-      outwards = first.side * (edge_mid_pos(each.edge) - first.centre);
-      outwards -= dot(outwards, first.axis()) * first.axis();
+      QELposition const middle = first.plane_across.into_plane(edge_mid_pos(each.edge));
+      outwards = first.side * perpendicular_part(middle - first.centre, first.plane_across.along);
     }
     return first.centre + first.side * first.radius * normalise(outwards);
   }
