@@ -28,7 +28,17 @@ struct leaf {
     double const bend = face->geometry()->equation().eval_curvature(uv, away);
     return face->sense() == REVERSED ? -bend : bend;
   }
-  bool starts_along(leaf const& other) const { return parallel(away, other.away, tangent_angle); }
+  // How fast it leaves the tangent plane of the other, and how much it bends away from the other's surface besides.
+  double slope_on(leaf const& other) const { return dot(other.normal, away); }
+  double rise_above(leaf const& other) const { return other.curvature() - dot(normal, other.normal) * curvature(); }
+  bool starts_along(leaf const& other) const {
+    constexpr double slight = 0.01;
+    if (parallel(away, other.away, tangent_angle)) return true;
+    // They may be back together before they have parted by the resolution, as where a plane ends just before it would
+    // touch a cylinder.
+    double const slope = slope_on(other);
+    return parallel(away, other.away, slight) && slope * slope < 2.0 * std::fabs(rise_above(other)) * QELresabs;
+  }
 };
 
 using leaves = std::array<std::optional<leaf>, 2>;
@@ -65,7 +75,7 @@ bool are_one_plane_between(FACE const* own, FACE const* other) {
 
 face_body_rel tangent_relation(leaf const& own, leaf const& other) {
   if (face_body_rel const same = coincidence_of(own.face, other.face); same != face_body_unknown) return same;
-  double const rise = other.curvature() - dot(own.normal, other.normal) * own.curvature();
+  double const rise = own.rise_above(other);
   if (std::fabs(rise) < same_curvature) return face_body_unknown;
   return rise > 0.0 ? face_body_outside : face_body_inside;
 }
