@@ -31,8 +31,8 @@ bool rests_on_face(lost_spring const& lost);
 // do, just as they cut off the ends of that spring where the blend is smaller.
 bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const& made, bool convex);
 
-// Whether a plane cap comes from elsewhere than the ends of the edge: from the floor, say, of a notch in the wall's
-// end.
-bool is_cut_off_by_a_notch(std::vector<FACE*> const& made, EDGE const* edge);
+// Whether one plane cap takes all of the spring of a concave edge, and comes from elsewhere than the ends of that: from
+// the floor, say, of a notch in the wall's end. The wall beyond a bevel at an end takes it only together with another.
+bool is_cut_off_by_a_notch(lost_spring const& lost, std::vector<FACE*> const& made, EDGE const* edge);
 
 }  // namespace qel

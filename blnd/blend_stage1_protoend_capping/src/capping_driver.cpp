@@ -408,7 +408,7 @@ bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet, bool caps_mee
   std::optional<lost_spring> const lost = find_lost_spring(made, latest->supports());
   if (!lost || !rests_on_face(*lost)) return false;
   EDGE const* const edge = blend->convex() || !blends_end_below_notches() ? nullptr : blend->blended_edge();
-  if (edge && is_cut_off_by_a_notch(made, edge)) return true;
+  if (edge && is_cut_off_by_a_notch(*lost, made, edge)) return true;
   return !caps_meet && !is_cut_off_from_both_ends(*lost, made, blend->convex());
 }
 

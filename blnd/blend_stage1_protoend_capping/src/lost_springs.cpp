@@ -159,13 +159,19 @@ bool is_cut_off_from_both_ends(lost_spring const& lost, std::vector<FACE*> const
   });
 }
 
-bool is_cut_off_by_a_notch(std::vector<FACE*> const& made, EDGE const* edge) {
+bool is_cut_off_by_a_notch(lost_spring const& lost, std::vector<FACE*> const& made, EDGE const* edge) {
   std::vector<FACE*> ends = faces_around(edge->start());
   std::ranges::copy(faces_around(edge->end()), std::back_inserter(ends));
+  curve const* const spring = lost.support->point_curve->cur();
   return std::ranges::any_of(made, [&](FACE const* face) {
     return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
       FACE const* const cap = plane_cap_along(coedge);
-      return cap && std::ranges::count(ends, cap) == 0;
+      if (!cap || std::ranges::count(ends, cap) > 0) return false;
+      QELposition const on_cap = coedge->end()->position();
+      return std::ranges::all_of(vertices_of(edge), [&](VERTEX const* end) {
+        QELvector const beyond = spring->eval_position(spring->foot_param(end->position())) - on_cap;
+        return dot(beyond, sg_get_face_normal(cap, on_cap)) > QELresabs;
+      });
     });
   });
 }
