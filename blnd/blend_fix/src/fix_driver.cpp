@@ -265,8 +265,9 @@ class one_fix {
   }
 
   bool has_misplaced_chain() const {
-    return has_chain_on_far_edge_ && is_one_of(tried.told.code(), {BOOL_INCONSISTENT_RELATIONS, TVX_CAP_COMPLEX,
-                                                                   TVX_CVXTY_VIOLATION, TVX_NO_GEOM_EF});
+    return has_chain_on_far_edge_ &&
+           is_one_of(tried.told.code(), {BOOL_INCONSISTENT_RELATIONS, TVX_CAP_COMPLEX, TVX_CVXTY_VIOLATION,
+                                         TVX_NO_GEOM_EF, BL_UNFIN_SHEET});
   }
   run_record run_with_own_balls() {
     far_edge_chains const none;
