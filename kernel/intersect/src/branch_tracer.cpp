@@ -9,6 +9,7 @@
 
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/intersect.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
@@ -64,6 +65,18 @@ double foot_speed(pair_foot const& foot, int direction, QELvector const& tangent
   return moved / size_sq;
 }
 
+// Where a torus reaches its axis, or all but does.
+void add_sharp_points(surface const& shape, std::vector<QELposition>& points) {
+  constexpr double widest_hole = 0.1;
+  if (!SUR_is_torus(shape)) return;
+  auto const& ring = as<torus>(shape);
+  double const radius = std::fabs(ring.minor_radius);
+  if (ring.major_radius > (1.0 + widest_hole) * radius) return;
+  double const height = std::sqrt(std::max(0.0, radius * radius - ring.major_radius * ring.major_radius));
+  points.push_back(ring.centre + height * ring.normal);
+  points.push_back(ring.centre - height * ring.normal);
+}
+
 }  // namespace
 
 bool is_tangency(pair_place const& at) {
@@ -94,7 +107,8 @@ class branch_tracer::march {
     int crawled = 0;
     for (int i = 0; i < max_steps; ++i) {
       ORVOExceptionCheck();
-      step_ = std::min(step_, longest_step * pair_.extent() + 4.0 * least_step);
+      step_ =
+          std::min({step_, longest_step * pair_.extent() + 4.0 * least_step, longest_clear_step() + 4.0 * least_step});
       if (!tangent_ && reach_terminator()) return;
       if (step_ < least_step) return stall();
       if (step_ < crawling_step * pair_.extent() && ++crawled > most_crawling_steps) break;
@@ -119,6 +133,16 @@ class branch_tracer::march {
   }
 
   // ---- Stepping
+
+  // Beside the point in which a torus closes up, a branch turns sharply. A longer step might miss that, and even go on
+  // along another one.
+  double longest_clear_step() const {
+    constexpr double share = 0.5;  // of the way there
+    double longest = d3_large_value;
+    for (QELposition const& point : tracer_.sharp_points_)
+      longest = std::min(longest, share * distance(last().point, point));
+    return longest;
+  }
 
   // Above 1 the step is too long.
   double strain(pair_place const& next) const {
@@ -485,6 +509,7 @@ branch_tracer::branch_tracer(offset_pair const& pair, QELpar_box const& first_bo
   constexpr double least_steps_across = 3.0;
   for (int side : {0, 1}) {
     surface const& shape = pair.surf(side);
+    add_sharp_points(shape, sharp_points_);
     if (!shape.parametric()) continue;
     auto const* exact = spl_sur_of<exact_spl_sur>(shape);
     for (int direction : {u_direction, v_direction}) {

@@ -81,6 +81,7 @@ class branch_tracer {
   double longest_param_step_[2][2] = {{d3_large_value, d3_large_value}, {d3_large_value, d3_large_value}};
   turned_box box_;
   branch_store& store_;
+  std::vector<QELposition> sharp_points_;
 };
 
 }  // namespace qel
