@@ -117,6 +117,8 @@ class ball_search {
   bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
   bool rest_beyond(blend_side side, EDGE* near, left_and_right<point_face_containment> const& within, placement& ball);
   bool touches_only_edges(placement const& ball) const;
+  bool is_straight_across(FACE const* face) const;
+  QELposition foot_on(blend_side side, QELposition const& centre) const;
   smooth_touch touch_on_smooth_border(blend_side side, QELposition const& centre) const;
   bool rest_on_both_edges(placement& ball);
   roll roll_over(blend_side side, placement& ball);
@@ -175,6 +177,27 @@ blend_side ball_search::first_edge_side(left_and_right<point_face_containment> c
   return distance(left_side) < distance(right_side) ? left_side : right_side;
 }
 
+// Whether the section has the face in a straight line, as it does with planes, and with cones about the axis of a
+// turned edge.
+bool ball_search::is_straight_across(FACE const* face) const {
+  if (is_PLANE(face->geometry())) return true;
+  if (!is_CONE(face->geometry())) return false;
+  ellipse const& base = as<cone>(face->geometry()->equation()).base;
+  return std::abs(dot(base.normal, section_.normal)) < QELresnor &&
+         std::abs(section_.signed_distance(base.centre)) < QELresabs;
+}
+
+// Where the face that the section leaves through its exit is nearest to the ball. On a cone that goes right round, it
+// may be nearer on the far side.
+QELposition ball_search::foot_on(blend_side side, QELposition const& centre) const {
+  FACE const* const face = att_->side_face(side);
+  if (is_PLANE(face->geometry()) || !is_straight_across(face))
+    return face->geometry()->equation().find_foot(centre).point;
+  QELposition const exit = sides_[side].exit->int_point;
+  QELunit_vector const along = normalise(cross(face->geometry()->equation().point_normal(exit), section_.normal));
+  return exit + dot(centre - exit, along) * along;
+}
+
 bool ball_search::rest_on_edge_from(blend_side edge_side, QELposition const& start, placement& ball) {
   QELunit_vector const direction_before = spine_dir_;
   placement found;
@@ -184,10 +207,10 @@ bool ball_search::rest_on_edge_from(blend_side edge_side, QELposition const& sta
   }
   found.on[edge_side] = sides_[edge_side].edge();
   found.on[opposite(edge_side)] = att_->side_face(opposite(edge_side));
-  // A face that goes right round a shaft may be touched beyond the axis. And on the far edge of a plane there are two
-  // balls that touch the other face: the one close to the blended edge would have to pass through the plane.
-  bool const is_flat = is_PLANE(att_->side_face(edge_side)->geometry());
-  if (faces_close_in(found) || (is_flat && is_ATTRIB_CONST_ROUND(att_) && reaches_through_a_face(found)) ||
+  // A face that goes right round a shaft may be touched beyond the axis. And on the far edge of a face that is straight
+  // across there are two balls that touch the other one: that close to the blended edge would have to pass through it.
+  bool const is_straight = is_straight_across(att_->side_face(edge_side));
+  if (faces_close_in(found) || (is_straight && is_ATTRIB_CONST_ROUND(att_) && reaches_through_a_face(found)) ||
       is_beyond_gap(opposite(edge_side), found.centre)) {
     spine_dir_ = direction_before;
     return false;
@@ -201,7 +224,7 @@ bool ball_search::rest_on_edge_from(blend_side edge_side, QELposition const& sta
 bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
   FACE const* const face = att_->side_face(opposite(edge_side));
   if (rest_on_edge_from(edge_side, sides_[opposite(edge_side)].start, ball)) return true;
-  if (!is_ATTRIB_CONST_ROUND(att_) || !is_PLANE(att_->side_face(edge_side)->geometry())) return false;
+  if (!is_ATTRIB_CONST_ROUND(att_) || !is_straight_across(att_->side_face(edge_side))) return false;
   QELposition const touch = face->geometry()->equation().find_foot(ball.centre).point;
   return std::abs(distance(touch, ball.centre) - size_) < QELresfit && rest_on_edge_from(edge_side, touch, ball);
 }
@@ -254,7 +277,7 @@ bool ball_search::touches_only_edges(placement const& ball) const {
 
 bool ball_search::rest_on_both_edges(placement& ball) {
   if (!sides_.left.circle || !sides_.right.circle) return false;
-  bool const are_planes = is_PLANE(att_->left_face()->geometry()) && is_PLANE(att_->right_face()->geometry());
+  bool const are_straight = is_straight_across(att_->left_face()) && is_straight_across(att_->right_face());
   for (blend_side const side : {left_side, right_side}) {
     search_side const& other = sides_[opposite(side)];
     EDGE_EDGE_SPINE_RELAX relaxation(*sides_[side].circle, other.edge(), *other.circle);
@@ -262,7 +285,7 @@ bool ball_search::rest_on_both_edges(placement& ball) {
     ball.centre = relaxation.av_pos();
     ball.on.left = sides_.left.edge();
     ball.on.right = sides_.right.edge();
-    if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(att_) && are_planes &&
+    if (faces_carry_balls_up_to_their_far_edge() && is_ATTRIB_CONST_ROUND(att_) && are_straight &&
         reaches_through_a_face(ball)) {
       ball.on = {};
       continue;
@@ -492,7 +515,7 @@ bool ball_search::rests_on_smooth_exit(placement const& ball) const {
 bool ball_search::reaches_through_a_face(placement const& ball) const {
   return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
     if (!sides_[side].exit || ball.on[side] != sides_[side].edge()) return false;
-    QELposition const foot = att_->side_face(side)->geometry()->equation().find_foot(ball.centre).point;
+    QELposition const foot = foot_on(side, ball.centre);
     QELvector const width = sides_[side].exit->int_point - section_.root_point;
     return distance(foot, ball.centre) < size_ - QELresfit &&
            dot(foot - section_.root_point, width) < width.len_sq() - QELresfit * width.len();
