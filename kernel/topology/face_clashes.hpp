@@ -22,8 +22,9 @@ struct face_clash {
 std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_LIST const* suspects = nullptr);
 
 // A suspect and another face of the body; cheap while no face but its neighbours is nearby. Of neighbours, which have a
-// vertex in common, it asks only whether one is pierced by a line or ellipse of the other that does not end on it,
-// unless they lie on one surface or one is an n-sided patch with a sharp edge.
+// vertex in common, it asks only whether one is pierced by a line or ellipse of the other that does not end on it, or
+// by an arc that does and comes back to it, unless they lie on one surface or one is an n-sided patch with a sharp
+// edge.
 std::optional<face_clash> find_local_clash(BODY const* body, ENTITY_LIST const& suspects);
 
 }  // namespace qel

@@ -23,6 +23,7 @@ namespace {
 
 // Marched blend surfaces have normals that are good to this fraction of QELresabs only.
 constexpr double blend_normal_accuracy = 0.01;
+constexpr double clear_angle = 1e-4;
 
 // For the coedges that run with a chosen one, and for those that run against it.
 struct relation_pair {
@@ -81,18 +82,41 @@ double param_opposite(COEDGE const* spring, COEDGE const* blank, COEDGE const* b
   return blank->oriented_curve()->param(coedge_mid_pos(spring), coedge_mid_param(blank));
 }
 
+bool is_convex_blend(COEDGE const* spring) {
+  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(spring->face());
+  return marker && is_convex_kind(marker->cvxty());
+}
+
+// The coedge of the blank whose face the sheet would replace, beside the middle of the spring, and its partner.
+struct replaced_side {
+  COEDGE const *coedge, *partner;
+  double t;  // on the coedge
+};
+replaced_side side_replaced_along(COEDGE const* spring, COEDGE const* blank, COEDGE const* blank_partner) {
+  double const t = param_opposite(spring, blank, blank_partner);
+  if (dot(coedge_mid_dir(spring), coedge_param_dir(blank, t)) > 0.0) return {blank, blank_partner, t};
+  return {blank_partner, blank, -t};
+}
+
+// Whether the sheet leaves the blank beyond both faces at the edge, as at the mouth of a hole that it just comes to.
+// They then go with what is between them.
+bool is_past_both_faces(COEDGE const* spring, replaced_side const& side) {
+  QELunit_vector const direction = coedge_mid_dir(spring);
+  QELvector const axis = is_convex_blend(spring) ? -direction : direction;
+  QELvector const replaced = cross(coedge_param_norm(side.coedge, side.t), direction);
+  QELvector const next = cross(coedge_param_norm(side.partner, -side.t), -direction);
+  double const to_next = angle_between(replaced, next, axis);
+  double const to_sheet = angle_between(replaced, cross(coedge_mid_norm(spring), direction), axis);
+  return to_next > clear_angle && to_sheet > to_next + clear_angle && to_sheet < QEL_PI - clear_angle;
+}
+
 // Whether the sheet, which leaves the blank along one of its edges, lies on the wrong side of the face that it would
 // replace.
-bool is_on_wrong_side(COEDGE const* spring, COEDGE const* blank, COEDGE const* blank_partner) {
-  double t = param_opposite(spring, blank, blank_partner);
+bool is_on_wrong_side(COEDGE const* spring, replaced_side const& side) {
+  auto const& [blank, blank_partner, t] = side;
   QELunit_vector const direction = coedge_mid_dir(spring);
-  if (dot(direction, coedge_param_dir(blank, t)) <= 0.0) {
-    blank = blank_partner;
-    t = -t;
-  }
   QELvector const twist = cross(coedge_param_norm(blank, t), coedge_mid_norm(spring));
-  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(spring->face());
-  bool const convex = marker && is_convex_kind(marker->cvxty());
+  bool const convex = is_convex_blend(spring);
   bool const is_marched = spl_sur_of<blend_spl_sur>(spring->face()->geometry()->equation()) != nullptr;
   // Where the faces part by their angle no farther than the body is exact, only their bends tell them apart.
   double const bend = coedge_mid_cross(spring) - coedge_param_cross(blank, t);
@@ -110,9 +134,11 @@ spring_relations relations_along(EDGE const* graph_edge) {
   COEDGE const* const tool = record->tool_coedge();
   COEDGE const* const spring = real_coedge(tool);
   if (spring && real_coedge(tool->partner())) return {both(face_body_unknown), both(face_body_retain)};
-  if (spring && real_coedge(body) && real_coedge(body->partner()) &&
-      is_on_wrong_side(spring, real_coedge(body), real_coedge(body->partner())))
-    return {both(face_body_retain), both(face_body_discard)};
+  if (spring && real_coedge(body) && real_coedge(body->partner())) {
+    replaced_side const side = side_replaced_along(spring, real_coedge(body), real_coedge(body->partner()));
+    if (is_on_wrong_side(spring, side)) return {both(face_body_retain), both(face_body_discard)};
+    if (is_past_both_faces(spring, side)) return {both(face_body_discard), both(face_body_discard)};
+  }
   return {keeping(record->reversed() != body->sense()), keeping(record->reversed() == tool->sense())};
 }
 

@@ -404,13 +404,19 @@ bool starts_on(COEDGE const* coedge, FACE const* face) {
   return around && around->face() == face;
 }
 
+// An arc that has one end on a plane may pass through that on its way to the other.
+bool may_come_back(EDGE const* edge, face_record const& target) {
+  return CUR_is_ellipse(edge->geometry()->equation()) && SUR_is_plane(target.shape());
+}
+
 // Splines are left out, being costly to intersect: a spring is always close to the face beyond the other spring.
 found_point where_loose_edge_pierces(face_record const& source, face_record const& target) {
   for (COEDGE const* coedge : source.coedges_near(target.box)) {
     EDGE const* const edge = coedge->edge();
     if (!edge->geometry() || !get_edge_box(edge).overlaps(target.box, QELresabs)) continue;
-    if (starts_on(coedge, target.face) || starts_on(coedge->next(), target.face)) continue;
     if (CUR_is_intcurve(edge->geometry()->equation())) continue;
+    bool const starts = starts_on(coedge, target.face), ends = starts_on(coedge->next(), target.face);
+    if ((starts && ends) || ((starts || ends) && !may_come_back(edge, target))) continue;
     if (found_point const point = where_edge_pierces(edge, target)) return point;
   }
   return std::nullopt;
