@@ -1056,6 +1056,11 @@ class marked_blends {
   bool have_narrow_lands() const { return may_need_no_patches() && !order_past_narrow_lands(entities_).empty(); }
   run_record run_past_narrow_lands_first() { return run_in_groups(order_past_narrow_lands); }
 
+  bool have_short_uprights() const {
+    return request_under_way::is_outermost() && may_need_no_patches() && !order_with_uprights_first(entities_).empty();
+  }
+  run_record run_uprights_first() { return run_in_groups(order_with_uprights_first); }
+
   // Over the ends of rounds that just meet, a chain goes on smoothly. Those of rounds that cross have a corner between
   // them.
   static bool meet_in_corner(ENTITY_LIST const& ends) {
@@ -1804,6 +1809,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"corner by corner, as they lie", &marked_blends::may_begin_with_other_corners,
      &marked_blends::run_corners_as_they_lie},
     {"along steps first", &marked_blends::have_steps_without_land, &marked_blends::run_along_steps_first},
+    {"uprights first", &marked_blends::have_short_uprights, &marked_blends::run_uprights_first},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,

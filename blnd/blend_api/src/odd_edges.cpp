@@ -9,6 +9,7 @@
 
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -403,6 +404,40 @@ std::vector<ENTITY_LIST> order_past_narrow_lands(ENTITY_LIST const& blended) {
     if (is_EDGE(entity) && !uprights.contains(entity) && !first.contains(entity)) others.add(entity);
   }
   return {uprights, first, others};
+}
+
+std::vector<ENTITY_LIST> order_with_uprights_first(ENTITY_LIST const& blended) {
+  std::vector<rounded_corner> const corners = corners_rounded_alike(blended, smooth_edges::are_passed);
+  ENTITY_LIST inner, outer, others;
+  for (rounded_corner const& corner : corners) {
+    if (!corner.has_patch()) continue;
+    if (EDGE* const odd = corner.odd_edge())
+      inner.add(odd);
+    else
+      outer.add(*std::ranges::min_element(corner.edges, {}, [](EDGE const* edge) { return edge->length(); }));
+  }
+  for (ENTITY* entity : blended) {
+    if (is_EDGE(entity) && !inner.contains(entity) && !outer.contains(entity)) others.add(entity);
+  }
+  auto const has_two = [&](rounded_corner const& corner) {
+    return corner.count_in(inner) + corner.count_in(outer) > 1;
+  };
+  // Rounds that leave nothing between them on an upright edge would cross there.
+  auto const has_no_room = [](EDGE const* edge) {
+    return edge->length() < 2 * find<ATTRIB_CONST_ROUND>(edge)->radius() - QELresabs;
+  };
+  // Beside an earlier network, it matters which of the two comes first.
+  auto const comes_second = [](EDGE const* edge) {
+    return std::ranges::any_of(faces_of(edge), [](FACE const* side) {
+      return std::ranges::any_of(edges_of(side), [](EDGE const* border) {
+        return std::ranges::any_of(faces_of(border), faces_made_in_turn::contain);
+      });
+    });
+  };
+  if (outer.empty() || std::ranges::any_of(corners, has_two) || std::ranges::any_of(outer.array<EDGE>(), has_no_room) ||
+      std::ranges::any_of(others.array<EDGE>(), comes_second))
+    return {};
+  return {inner, outer, others};
 }
 
 mitres_in_turn::mitres_in_turn(std::vector<ENTITY_LIST> const& groups) {
