@@ -130,22 +130,29 @@ class awaited_network {
     ENTITY_LIST walls;
   };
 
-  // Keeps the faces in which a blend is to end, if others of the same convexity could use them up.
+  // Keeps the faces in which a blend is to end, if others could use them up. Those of the other convexity matter only
+  // where this blend adds to such a face, as that of an upright edge does to the floor on which it stands.
   void note_end(VERTEX const* vertex, edge_convexity_class kind) {
     open_end end{vertex->position(), 0.0, {}};
     ENTITY_LIST beside;
+    QELvector inwards(0.0, 0.0, 0.0);
     for (EDGE const* edge : edges_of(vertex)) {
       if (!contains(edge)) continue;
       beside.add(faces_of(edge));
       end.reach = reach_of_blend(edge);
+      inwards = edge_mid_pos(edge) - end.point;
     }
     for (FACE* face : faces_of(vertex)) {
       if (beside.contains(face)) continue;
       end.walls.add(face);
       bool has_blends = false;
+      auto const is_added_to = [&] {
+        double const height = dot(inwards, sg_get_face_normal(face, end.point));
+        return (kind == convex_edge_class && height > QELresabs) || (kind == concave_edge_class && height < -QELresabs);
+      };
       for (EDGE const* edge : edges_of(face)) {
         if (!find_ffblend_attrib(edge)) continue;
-        if (blend_edge_convexity(edge) != kind) return;
+        if (blend_edge_convexity(edge) != kind && !is_added_to()) return;
         has_blends = true;
       }
       if (!has_blends) return;
@@ -695,10 +702,13 @@ class edge_call {
   }
 
   bool have_taken_end_walls() const { return !taken_end_walls_.empty(); }
-  run_record run_walls_last() {
+  run_record run_ends_in_walls_first() {
     std::vector<EDGE*> order = edges_.array<EDGE>();
     std::ranges::stable_partition(order, [this](EDGE const* edge) {
-      return std::ranges::none_of(faces_of(edge), [this](FACE const* face) { return taken_end_walls_.contains(face); });
+      return std::ranges::any_of(taken_end_walls_.array<FACE>(), [&](FACE const* wall) {
+        auto const lies_on_wall = [&](VERTEX const* end) { return std::ranges::count(faces_of(end), wall) > 0; };
+        return !edge->coedge(wall) && std::ranges::any_of(vertices_of(edge), lies_on_wall);
+      });
     });
     ENTITY_LIST sorted;
     for (EDGE* edge : order) sorted.add(edge);
@@ -904,7 +914,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
      at_any_cost},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
-    {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
+    {"ends in walls first", &edge_call::have_taken_end_walls, &edge_call::run_ends_in_walls_first},
     {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in ridges", &edge_call::have_used_up_lands, &edge_call::run_at_once},
@@ -925,7 +935,7 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
      at_any_cost},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
-    {"walls last", &edge_call::have_taken_end_walls, &edge_call::run_walls_last},
+    {"ends in walls first", &edge_call::have_taken_end_walls, &edge_call::run_ends_in_walls_first},
     {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in ridges", &edge_call::have_used_up_lands, &edge_call::run_at_once},
