@@ -613,8 +613,15 @@ class one_network {
   bool can_be_divided_at_mitres() const {
     bool const was_tried = convexities_keep_their_order() && edges_mix_blends(network_);
     return !was_tried && !sequences_stay_together::any() &&
-           (qel::can_be_divided_at_mitres(network_, tried.told) ||
+           (qel::can_be_divided_at_mitres(network_, tried.told) || rests_past_a_land() ||
             (is_all() && can_be_divided_beside_narrow_faces(network_, tried.told)));
+  }
+  // Beside a mitre, one may have come to the face beyond its land, where the other does not go.
+  bool rests_past_a_land() const {
+    return tried.told.code() == BL_CAP_COMPLEX && meet_in_pairs(network_) && !edges_mix_blends(network_) &&
+           std::ranges::any_of(network_, [](ENTITY const* entity) {
+             return find<ATTRIB_CONST_ROUND>(entity) && outgrows_a_face(static_cast<EDGE const*>(entity));
+           });
   }
   run_record run_sequences_in_turn() { return fix_sequences_in_turn(network_, tried.allowance, fix_); }
 
