@@ -1368,6 +1368,16 @@ class marked_blends {
     return attempt([&] { blend_up_to_crossings(body_, entities_, fix_part); });
   }
 
+  // Where a smooth edge begins at that corner, two blends meet there only if one is made after the other.
+  bool miss_themselves() const {
+    return tried.told.code() == BL_MITRE_AWRY && may_cross_on_solid() && common_radius() &&
+           come_back_to_their_corner(entities_);
+  }
+  run_record run_up_to_own_corner() {
+    auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
+    return attempt([&] { blend_up_to_own_corner(body_, entities_, fix_part); });
+  }
+
   // A sequence that has rolled on to another face may have no ridge with the next. And where equal ones cross on a
   // face, one may find no end by itself, as copies ask of it, but one at those that came before it.
   bool have_missed_mitres() const {
@@ -1826,6 +1836,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},
+    {"round to their own corner", &marked_blends::miss_themselves, &marked_blends::run_up_to_own_corner},
     {"from one corner round to it", &marked_blends::cross_in_lone_corner, &marked_blends::run_from_lone_corner},
     {"apart from those at feet", &marked_blends::may_be_parted_from_feet, &marked_blends::run_apart_from_feet},
     {"up to the notches between them", &marked_blends::part_at_notches, &marked_blends::run_up_to_notches_between},

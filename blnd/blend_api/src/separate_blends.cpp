@@ -281,6 +281,23 @@ std::optional<crossing> find_crossing(ENTITY_LIST const& blended, crossing_place
   return std::nullopt;
 }
 
+// Of a chain that goes right round an outline with a single corner, where it meets itself. None for other chains.
+std::vector<edge_end> ends_meeting_each_other(ENTITY_LIST const& blended) {
+  std::vector<edge_end> ends;
+  for (ENTITY* entity : blended) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge) return {};
+    ENTITY_LIST const sequence = sequence_of(edge, blended);
+    for (VERTEX* vertex : {edge->start(), edge->end()}) {
+      bool const meets_itself = std::ranges::any_of(
+          edges_around(vertex), [&](EDGE* other) { return other != edge && sequence.contains(other); });
+      if (meets_itself && !find_next_smooth_edge(edge, /*at_end=*/vertex == edge->end()))
+        ends.push_back({edge, vertex});
+    }
+  }
+  return ends.size() == 2 && ends[0].edge != ends[1].edge ? ends : std::vector<edge_end>();
+}
+
 // The ends of edges whose blends cross others there, one of each two. All are of one kind.
 std::vector<edge_end> ends_that_cross(ENTITY_LIST const& blended) {
   std::vector<edge_end> ends;
@@ -472,6 +489,8 @@ void blend_apart_from_feet(BODY* body, ENTITY_LIST const& blended, blend_maker c
   fix_and_cut(body, joined, without(blended, joined), blend, blend);
 }
 
+bool come_back_to_their_corner(ENTITY_LIST const& blended) { return !ends_meeting_each_other(blended).empty(); }
+
 bool can_be_parted_where_they_cross(ENTITY_LIST const& blended) {
   std::vector<edge_end> const ends = ends_that_cross(blended);
   return !ends.empty() && std::ranges::none_of(ends, [](edge_end const& end) {
@@ -527,8 +546,10 @@ void blend_round_from_lone_corner(BODY* body, ENTITY_LIST const& blended, blend_
   (are_convex ? fix_and_cut : fix_and_fill)(body, without(blended, corner.last), corner.with_others, blend, blend);
 }
 
-void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
-  std::vector<edge_end> const ends = ends_that_cross(blended);
+namespace {
+
+// The blends end in the middle of these edges, and the other halves are made apart.
+void blend_up_to(std::vector<edge_end> const& ends, BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
   ENTITY_LIST crossing;
   for (edge_end const& end : ends) crossing.add(end.edge);
   auto const blend_rest = [&](BODY* whole, ENTITY_LIST rest) {
@@ -548,6 +569,16 @@ void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker c
   };
   bool const are_convex = blend_edge_convexity(ends.front().edge) == convex_edge_class;
   (are_convex ? fix_and_cut : fix_and_fill)(body, blended, crossing, blend_rest, blend_ends);
+}
+
+}  // namespace
+
+void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  blend_up_to(ends_that_cross(blended), body, blended, blend);
+}
+
+void blend_up_to_own_corner(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  blend_up_to(ends_meeting_each_other(blended), body, blended, blend);
 }
 
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {

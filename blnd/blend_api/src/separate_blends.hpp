@@ -29,6 +29,10 @@ bool have_lone_corner(ENTITY_LIST const& blended);
 // of the two then ends in the middle of its edge, and the other half is made apart.
 bool can_be_parted_where_they_cross(ENTITY_LIST const& blended);
 
+// Whether they are one smooth chain that goes right round an outline with a single corner, where it meets itself. If
+// only two blends made in turn can meet there, the halves of both edges at the corner are made apart.
+bool come_back_to_their_corner(ENTITY_LIST const& blended);
+
 // Whether they meet where an upright edge of the other kind parts two arcs, as it does between two discs that overlap.
 // Wide blends of these have no common curve there. Each then ends at the wall of the other.
 bool meet_at_notches(ENTITY_LIST const& blended);
@@ -49,6 +53,7 @@ void blend_stretches_apart(BODY* body, ENTITY_LIST const& blended, blend_maker c
 // All but one of the two, and then that one with its other neighbours.
 void blend_round_from_lone_corner(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+void blend_up_to_own_corner(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 // Those joined to feet are made in the body itself, and the others on one copy.
 void blend_apart_from_feet(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
