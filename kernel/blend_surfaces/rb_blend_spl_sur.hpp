@@ -21,6 +21,8 @@ class rb_blend_spl_sur final : public blend_spl_sur {
 
   double radius() const;  // Positive.
   double offset(blend_surface_side side) const { return offsets_[side]; }
+  // The slice at v, sought from another one and not from the nearest that was made lately.
+  v_bl_contacts slice_beside(v_bl_contacts const& other, double v) const;
   // The side flag: whether Su x Sv points away from the spine, as it does after a reflection.
   bool faces_outwards() const;
 

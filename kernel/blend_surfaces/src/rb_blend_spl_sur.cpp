@@ -36,6 +36,14 @@ rb_blend_spl_sur::rb_blend_spl_sur(surface const& first, surface const& second, 
 
 double rb_blend_spl_sur::radius() const { return std::max(std::abs(offsets_[0]), std::abs(offsets_[1])); }
 
+v_bl_contacts rb_blend_spl_sur::slice_beside(v_bl_contacts const& other, double v) const {
+  v_bl_contacts slice;
+  slice.v = v;
+  slice.level = 0;
+  seek_slice(slice, /*side=*/0, &other);
+  return slice;
+}
+
 bool rb_blend_spl_sur::faces_outwards() const {
   v_bl_contacts const& slice = slice_at((v_range().empty() ? spine_range() : v_range()).mid_pt(), 1);
   return triple_product(slice.left_pt() - slice.centre(), slice.right_pt() - slice.centre(), slice.normal) > 0.0;

@@ -314,6 +314,28 @@ std::optional<QELposition> find_lost_ball(face_domain const& domain) {
   return std::nullopt;
 }
 
+// Where a ball comes to the middle of an arc of its own radius, it may touch that anywhere. A face that goes on to
+// there has no one shape.
+std::optional<QELposition> find_loose_ball(FACE const* face) {
+  auto const* const blend = spl_sur_of<rb_blend_spl_sur const>(face->geometry()->equation());
+  if (!blend || !(blend->left_support().get_curve() || blend->right_support().get_curve())) return std::nullopt;
+  QELinterval length;
+  for (COEDGE const* coedge : coedges_of(face)) {
+    if (coedge->geometry()) length |= coedge->geometry()->equation().eval_position(coedge->start_param()).v;
+  }
+  for (double const end : {length.start_pt(), length.end_pt()}) {
+    auto const found_from = [&](double share) {
+      return blend->slice_beside(blend->eval_section(std::lerp(end, length.mid_pt(), share)), end);
+    };
+    v_bl_contacts const near = found_from(0.01), far = found_from(0.5);
+    if (!near.made() || !far.made()) continue;
+    for (blend_surface_side const side : both_blend_sides) {
+      if (!same_point(near.contact[side].P, far.contact[side].P, QELresfit)) return near.contact[side].P;
+    }
+  }
+  return std::nullopt;
+}
+
 // A variable blend seeks each ball from one beside it. Where that may end at another ball, the face has no one shape,
 // and a restored body would differ.
 std::optional<QELposition> find_ambiguity(face_domain const& domain) {
@@ -425,6 +447,8 @@ void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) 
     log.add(fault_kind::folded_face, face, "folds over", nullptr, fold);
   } else if (std::optional<QELposition> const lost = find_lost_ball(*domain)) {
     log.add(fault_kind::folded_face, face, "goes on where its ball has left the supports", nullptr, lost);
+  } else if (std::optional<QELposition> const loose = find_loose_ball(face)) {
+    log.add(fault_kind::ambiguous_surface, face, "has a ball that may touch its support anywhere", nullptr, loose);
   } else if (std::optional<QELposition> const place = find_ambiguity(*domain)) {
     log.add(fault_kind::ambiguous_surface, face, "depends on where its evaluation starts", nullptr, place);
   } else if (std::optional<QELposition> const ridge = find_ridge(*domain)) {
