@@ -7,6 +7,7 @@ namespace qel {
 // How many slices of variable-radius blends have been solved for since the program started: what
 // `solved_curve_points` is to marched ones. Those that were interpolated count as far less.
 long solved_slices();
+void count_solved_slices(long again);
 
 // Bounds the slices that some work may solve for while this lives. Once they are used up no ball is found any more, so
 // that the work soon fails, whatever it was about. Where blends rest on curves on other blends, each slice may take

@@ -112,5 +112,7 @@ std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample 
 // How many points of such curves have been solved for since the program started. The time that a marched blend takes
 // follows this, whatever the machine.
 long solved_curve_points();
+// What is remembered counts as if it was solved for again.
+void count_solved_curve_points(long again);
 
 }  // namespace qel

@@ -953,6 +953,8 @@ long solved_slices() {
   return slices_solved + interpolated_slices() / interpolated_in_the_time_of_one;
 }
 
+void count_solved_slices(long again) { slices_solved += again; }
+
 slice_limit::slice_limit(long most, long most_points)
     : outer_(std::exchange(slices_allowed, std::min(slices_allowed, solved_slices() + most))),
       outer_points_(points_allowed) {

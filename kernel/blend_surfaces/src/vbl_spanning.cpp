@@ -12,9 +12,11 @@
 #include "kernel/base/quadrature.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/blend_surfaces/src/vbl_fairing.hpp"
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
 #include "kernel/geometry/evaluation_memory.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/numerics/direction_cap.hpp"
 #include "kernel/numerics/false_position.hpp"
 #include "kernel/numerics/linear_solve.hpp"
@@ -720,10 +722,16 @@ class known_patches {
     if (std::exchange(all.operation_, count_of_operations()) != count_of_operations()) all.newest_.clear();
     std::size_t const key = key_of(sides);
     auto const known = std::ranges::find(all.newest_, key, &entry::key);
-    if (known != all.newest_.end()) return known->patch;
+    if (known != all.newest_.end()) {
+      count_solved_curve_points(known->points);
+      count_solved_slices(known->slices);
+      return known->patch;
+    }
+    long const points = solved_curve_points(), slices = solved_slices(), refusals = slice_limit::refusals();
     std::shared_ptr<vbl_patch const> const made = span_between(sides);
+    if (slice_limit::refusals() != refusals) return made;
     if (all.newest_.size() == most_kept) all.newest_.pop_front();
-    all.newest_.push_back({key, made});
+    all.newest_.push_back({key, made, solved_curve_points() - points, solved_slices() - slices});
     return made;
   }
 
@@ -732,6 +740,7 @@ class known_patches {
   struct entry {
     std::size_t key;
     std::shared_ptr<vbl_patch const> patch;  // Null if there is none.
+    long points, slices;                     // that it took
   };
 
   // Of all that a patch goes by. The sides are taken where it samples them first, to the last digit.

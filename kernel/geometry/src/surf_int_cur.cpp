@@ -821,5 +821,6 @@ std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample 
 }
 
 long solved_curve_points() { return points_solved; }
+void count_solved_curve_points(long again) { points_solved += again; }
 
 }  // namespace qel
