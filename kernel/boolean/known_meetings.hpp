@@ -1,7 +1,8 @@
 // Where surfaces cut each other, remembered for bodies that are combined in turn.
 //
 // Blends that are each made on a copy of one body leave most of its faces as they were, and each two copies are then
-// intersected in full. Wherever older blends lie side by side, marching would find the same curves each time.
+// intersected in full. Wherever older blends lie side by side, marching would find the same curves each time, and again
+// in each further try.
 #pragma once
 
 #include "kernel/base/counted_scope.hpp"
@@ -9,11 +10,10 @@
 
 namespace qel {
 
-// What is found while one lives is remembered until the last of them ends.
+// What is found while one lives is remembered until the operation ends.
 class known_meetings : public counted_scope<known_meetings> {
  public:
-  known_meetings() = default;
-  ~known_meetings();
+  known_meetings();
 };
 
 // As `int_surf_surf` gives it.
