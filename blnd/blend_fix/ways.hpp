@@ -31,6 +31,16 @@ struct failed_runs {
   run_record latest{};
 };
 
+// A request that is made a second time may know how a way has failed before.
+template <class Request>
+run_record run_way(way<Request> const& each, Request& request) {
+  if constexpr (requires { request.run_or_recall(each); }) {
+    return request.run_or_recall(each);
+  } else {
+    return (request.*each.run)();
+  }
+}
+
 template <class Request, std::size_t count>
 outcome try_ways(way<Request> const (&ways)[count], Request& request) {
   failed_runs& tried = request.tried;
@@ -38,7 +48,7 @@ outcome try_ways(way<Request> const (&ways)[count], Request& request) {
     bool const affordable = !each.applies || each.ignores_costs || tried.allowance.left();
     if (!affordable || (each.applies && !(request.*each.applies)())) continue;
     QEL_TRACE(blending_module_header, 10, "\n%s, %s", Request::title, each.name);
-    run_record const made = (request.*each.run)();
+    run_record const made = run_way(each, request);
     if ((made.result.ok() && !made.is_provisional) || made.is_final) return made.result;
     if (!made.result.ok())
       QEL_TRACE(blending_module_header, 10, "\n%s, %s, failed: %s", Request::title, each.name, made.result.message());

@@ -6,6 +6,7 @@
 #include <optional>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_operations.hpp"
@@ -422,6 +423,15 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape);
 
+// One that would fail alike in a request for the same blends.
+struct failed_way {
+  char const* name;
+  run_record made;
+  retry_allowance::cost cost;
+};
+void fix_to_the_ends_again(BODY* body, ENTITY_LIST const& entities, bool may_reshape,
+                           std::vector<failed_way> const& known);
+
 // While it lives, stops have been put at the ends of edges. To take them off again would only lead back to what has
 // failed without them, and so on for ever.
 class squared_ends {
@@ -494,6 +504,34 @@ class marked_blends {
 
   static constexpr char const* title = "a request";
   failed_runs tried;
+  std::vector<failed_way> const* known = nullptr;
+
+  // Where no corner was kept as it is, there is none that might come out otherwise in the request that lets them
+  // change. What has left a trace in this one is not remembered.
+  run_record run_or_recall(way<marked_blends> const& each) {
+    if (known) {
+      if (auto const failed = std::ranges::find(*known, each.name, &failed_way::name); failed != known->end()) {
+        QEL_TRACE(blending_module_header, 10, "\na way that has failed before");
+        retry_allowance::spend(failed->cost);
+        note_findings_of(failed->made);
+        return failed->made;
+      }
+    }
+    auto const traces = [&] {
+      return std::tuple(is_in_parts_, tunnels_stay_.has_value(), failed_apart_.count(), failure_apart_is_final_,
+                        has_removed_features_, has_stopped_short_);
+    };
+    auto const traces_before = traces();
+    long const refused_before = corners_may_change::times_refused();
+    retry_allowance::cost const spent_before = retry_allowance::spent_so_far();
+    run_record const made = (this->*each.run)();
+    if (traces() != traces_before) {
+      failed_alike_.clear();  // The other request begins with what is so now.
+    } else if (!made.result.ok() && corners_may_change::times_refused() == refused_before) {
+      failed_alike_.push_back({each.name, made, retry_allowance::spent_so_far() - spent_before});
+    }
+    return made;
+  }
 
   run_record run_as_asked() {
     bool const may_fill_holes = may_reshape_ && holes_stay_open_below_blends() && all_are(concave_edge_class);
@@ -610,7 +648,7 @@ class marked_blends {
   run_record run_with_changed_corners() {
     corners_may_change const other;
     retry_allowance::give_back_since(before_);
-    return attempt([&] { fix_to_the_ends(body_, entities_, may_reshape_); });
+    return attempt([&] { fix_to_the_ends_again(body_, entities_, may_reshape_, failed_alike_); });
   }
 
   bool have_hit_limits() const { return tried.told.limits_hit; }
@@ -1736,6 +1774,7 @@ class marked_blends {
   bool failure_apart_is_final_ = true;
   bool has_removed_features_ = false;
   bool has_stopped_short_ = false;
+  std::vector<failed_way> failed_alike_;
 };
 
 constexpr way<marked_blends> ways_to_blend[] = {
@@ -1874,6 +1913,14 @@ constexpr way<marked_blends> ways_to_blend[] = {
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
   request_under_way const level;
   marked_blends request(body, entities, may_reshape);
+  check_outcome(try_ways(ways_to_blend, request));
+}
+
+void fix_to_the_ends_again(BODY* body, ENTITY_LIST const& entities, bool may_reshape,
+                           std::vector<failed_way> const& known) {
+  request_under_way const level;
+  marked_blends request(body, entities, may_reshape);
+  request.known = &known;
   check_outcome(try_ways(ways_to_blend, request));
 }
 
