@@ -41,6 +41,10 @@ inline bool blends_are_made_along_their_network() { return version_at_least(16, 
 // Networks that lie far from all others share one fix. Before, each had its own.
 inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); }
 
+// Where networks are made in turn, one that takes away what its own blends cannot reach counts as failed. Before, it
+// was enough that another network might reach it.
+inline bool networks_stay_within_reach() { return version_at_least(17, 0, 0); }
+
 // Where an edge runs on between two other faces, or bends but slightly, and its blend cannot, that ends square with it.
 // So does the blend of a round rim that would never come to the next wall, but beyond the end of the rim.
 inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0, 0); }

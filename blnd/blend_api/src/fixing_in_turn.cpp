@@ -988,8 +988,9 @@ class networks_in_turn {
       bool const is_alone = std::exchange(is_first, false) && is_one_of_several;
       auto const run = [&] { return try_ways(ways_to_fix_a_network, network); };
       // Another network may reach what this one has taken away, but would leave something else of it.
-      outcome const made =
-          is_one_of_several ? asked_blends(entities).make_within_reach([&] { check_outcome(run()); }).result : run();
+      outcome const made = is_one_of_several && networks_stay_within_reach()
+                               ? asked_blends(entities).make_within_reach([&] { check_outcome(run()); }).result
+                               : run();
       if (made.ok()) return;
       has_failed_alone_ = has_failed_alone_ || is_alone;
       // Which convexity goes first may change with the way, and so would the corners.
