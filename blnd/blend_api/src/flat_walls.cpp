@@ -75,7 +75,7 @@ class flat_walls {
 
   // Whether a blend may come to such an edge at one of its ends.
   bool bend_at_ends_of(ENTITY_LIST const& blended) const {
-    constexpr double allowance = 2.0;  // Past an older round, a blend reaches farther than it is wide.
+    constexpr double allowance = 4.0;  // Past an older round, a blend reaches farther than it is wide.
     return std::ranges::any_of(blended, [&](ENTITY const* entity) {
       if (!is_EDGE(entity)) return false;
       auto const* const edge = static_cast<EDGE const*>(entity);
