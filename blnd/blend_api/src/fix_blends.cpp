@@ -1660,7 +1660,9 @@ class marked_blends {
 
   bool walls_can_be_laid_flat() const { return may_reshape_ && walls_may_be_laid_flat() && is_solid_body(body_); }
   bool come_to_bends_of_flat_walls() const {
-    return walls_can_be_laid_flat() && qel::come_to_bends_of_flat_walls(entities_);
+    // The parts of a request end where others go on.
+    return walls_can_be_laid_flat() && (qel::come_to_bends_of_flat_walls(entities_) ||
+                                        (request_under_way::is_outermost() && end_near_bends_of_flat_walls(entities_)));
   }
   bool lie_on_walls_all_but_flat() const {
     return walls_can_be_laid_flat() && qel::lie_on_walls_all_but_flat(entities_);

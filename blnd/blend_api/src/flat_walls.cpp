@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <functional>
 #include <tuple>
 #include <vector>
 
@@ -73,17 +74,19 @@ class flat_walls {
     }
   }
 
-  // Whether a blend may come to such an edge at one of its ends.
-  bool bend_at_ends_of(ENTITY_LIST const& blended) const {
+  // Whether a blend that ends by itself may come to such an edge there.
+  bool bend_at_open_ends_of(ENTITY_LIST const& blended) const {
     constexpr double allowance = 4.0;  // Past an older round, a blend reaches farther than it is wide.
     return std::ranges::any_of(blended, [&](ENTITY const* entity) {
       if (!is_EDGE(entity)) return false;
       auto const* const edge = static_cast<EDGE const*>(entity);
       double const reach = allowance * reach_of_blend(edge);
       return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
-        return std::ranges::any_of(bends_.array<EDGE>(), [&](EDGE const* bend) {
-          return closest_point_on_edge(bend, vertex->position()).distance < reach;
-        });
+        auto const goes_on = [&](EDGE const* next) { return next != edge && find<ATTRIB_BLEND>(next); };
+        return std::ranges::none_of(edges_around(vertex), goes_on) &&
+               std::ranges::any_of(bends_.array<EDGE>(), [&](EDGE const* bend) {
+                 return closest_point_on_edge(bend, vertex->position()).distance < reach;
+               });
       });
     });
   }
@@ -267,7 +270,24 @@ bool is_slight_bend(EDGE const* edge) {
          !parts_nothing(edge);
 }
 
-bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended) { return flat_walls(blended).bend_at_ends_of(blended); }
+bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended) {
+  auto const is_corner_at_bend = [](VERTEX const* vertex) {
+    std::vector<EDGE*> edges = edges_around(vertex);
+    auto const bends = std::ranges::partition(edges, std::not_fn(is_slight_bend));
+    if (edges.size() - bends.size() < 3) return false;
+    // At the end of an older blend that was made so, the bends have been cut off.
+    if (bends.empty()) return is_TVERTEX(vertex) && std::ranges::any_of(faces_around(vertex), bends_slightly);
+    return std::ranges::any_of(bends, [](EDGE* edge) { return bl_edge_mid_smooth(edge); }) ||
+           std::all_of(edges.begin(), bends.begin(), [](EDGE const* edge) { return find<ATTRIB_BLEND>(edge); });
+  };
+  return std::ranges::any_of(blended, [&](ENTITY const* entity) {
+    return is_EDGE(entity) && std::ranges::any_of(vertices_of(entity), is_corner_at_bend);
+  });
+}
+
+bool end_near_bends_of_flat_walls(ENTITY_LIST const& blended) {
+  return flat_walls(blended).bend_at_open_ends_of(blended);
+}
 
 bool lie_on_walls_all_but_flat(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, [](ENTITY const* entity) {

@@ -16,8 +16,10 @@ class ENTITY_LIST;
 // Whether the edge lies within such a wall: it has no blend, and the planes beside it are hardly more than one.
 bool is_slight_bend(EDGE const* edge);
 
-// Whether such an edge comes near an end of a blend.
+// Whether such an edge ends where the blends come to an end or to a corner.
 bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended);
+// Whether one of the blends may run on to such an edge past its own end, as over an older blend there.
+bool end_near_bends_of_flat_walls(ENTITY_LIST const& blended);
 // Whether there are any at the ends of these edges.
 bool lie_on_walls_all_but_flat(ENTITY_LIST const& blended);
 void blend_on_flat_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
