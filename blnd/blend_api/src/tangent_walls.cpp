@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <optional>
 #include <variant>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -18,6 +20,7 @@
 #include "kernel/healing/healed_geometry.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/checker.hpp"
@@ -194,7 +197,8 @@ class tangent_walls {
         }
       }
     }
-    for (std::size_t i = 0; i < walls_.size(); ++i) are_suitable_ = are_suitable_ && follow_boundary(walls_[i].face);
+    for (std::size_t i = 0; i < walls_.size(); ++i)
+      are_suitable_ = are_suitable_ && follow_boundary(walls_[i].face, blended);
     are_suitable_ = are_suitable_ && !walls_.empty() && fit();
   }
 
@@ -214,12 +218,19 @@ class tangent_walls {
     ENTITY_LIST edges, faces, made_tolerant;
     for (round_wall const& wall : walls_) leave_older_blends(wall, made_tolerant);
     for (round_wall const& wall : walls_) edges.add(edges_of(wall.face));
+    for (short_wall const& wall : short_walls_) edges.add(edges_of(wall.face));
     ENTITY_LIST const vertices = vertices_of_walls();
     boundaries_.note(edges, made_tolerant, vertices);
     for (VERTEX const* vertex : vertices.array<VERTEX>()) faces.add(faces_around(vertex));
     for (round_wall const& wall : walls_) {
       rq_set_geometry(wall.face, wall.make_shape());
       for (EDGE* edge : edges_of(wall.face)) wall.fit_circle(edge);
+    }
+    for (short_wall const& wall : short_walls_) {
+      plane flat = wall.flat;
+      if (wall.face->sense() == REVERSED) flat.negate();
+      rq_set_geometry(wall.face, make_surface(flat));
+      wall.bend->set_convexity(edge_cvty_unknown);
     }
     for (joint const& each : joints_) {
       walls_[each.first].plane_across.move_to(each.edge, place_of(each));
@@ -268,6 +279,13 @@ class tangent_walls {
       edges.add(edges_of(face));
       vertices.add(vertices_of(face));
     }
+    for (short_wall const& wall : short_walls_) {
+      if (wall.face->is_lost() || get_owning_body(wall.face) != body) continue;
+      rq_set_geometry(wall.face, wall.before.get());
+      faces.add(wall.face);
+      edges.add(edges_of(wall.face));
+      vertices.add(vertices_of(wall.face));
+    }
     ENTITY_LIST restored;
     for (EDGE* edge : edges.array<EDGE>()) {
       edge = boundaries_.put_back(edge);
@@ -284,6 +302,17 @@ class tangent_walls {
     EDGE* edge;
     int first, second;  // of the walls; the second is -1 for a plane
     plane flat;
+  };
+
+  // A flat wall between a round one and a slight bend, shorter than the blends are too wide for the round one. It is
+  // laid in the plane of the wall beyond the bend, or nothing of its blend would be left at the far side.
+  struct short_wall {
+    short_wall(FACE* own, EDGE* far_edge, plane const& common)
+        : face(own), bend(far_edge), before(own->geometry()), flat(common) {}
+    FACE* face;
+    EDGE* bend;
+    geometry_use<SURFACE> before;
+    plane flat;  // outwards
   };
 
   // Whether the blends of two edges meet at the upright edge, each on one of its faces.
@@ -307,6 +336,7 @@ class tangent_walls {
   ENTITY_LIST vertices_of_walls() const {
     ENTITY_LIST vertices;
     for (round_wall const& wall : walls_) vertices.add(vertices_of(wall.face));
+    for (short_wall const& wall : short_walls_) vertices.add(vertices_of(wall.face));
     return vertices;
   }
 
@@ -355,8 +385,32 @@ class tangent_walls {
            perpendicular_part(shape.base.centre - own.root, *own.axis).len() < QELresabs;
   }
 
+  // The wall beyond the bend of such a short one, or else the wall itself.
+  FACE const* lengthen(FACE* wall, EDGE const* beginning, round_wall const& round, ENTITY_LIST const& blended) {
+    constexpr double allowance = 1.05;  // Where there is hardly anything left, no mitre fits in either.
+    double turn = 0.0, excess = 0.0;
+    for (EDGE const* edge : edges_of(round.face)) {
+      if (blended.contains(edge)) turn = std::max(turn, edge->length() / round.radius_before);
+    }
+    for (EDGE const* edge : edges_of(wall)) {
+      if (blended.contains(edge)) excess = std::max(excess, reach_of_blend(edge) - round.radius_before);
+    }
+    double const used_up = turn < QEL_PI ? allowance * excess * std::tan(0.5 * turn) : 0.0;
+    for (EDGE* bend : edges_of(wall)) {
+      if (bend == beginning || !is_linear_edge(bend) || blended.contains(bend) || !is_almost_tangent(bend)) continue;
+      FACE const* const longer = face_across(bend->coedge(wall));
+      double const length = closest_point_on_edge(bend, edge_mid_pos(beginning)).distance;
+      if (!is_PLANE(longer->geometry()) || length > used_up) continue;
+      plane flat = as<plane>(longer->geometry()->equation());
+      if (longer->sense() == REVERSED) flat.negate();
+      short_walls_.emplace_back(wall, bend, flat);
+      return longer;
+    }
+    return wall;
+  }
+
   // Adds what is to be tangent to the face. False if that cannot be had, or is not known.
-  bool follow_boundary(FACE* face) {
+  bool follow_boundary(FACE* face, ENTITY_LIST const& blended) {
     int const own = static_cast<int>(std::ranges::find(walls_, face, &round_wall::face) - walls_.begin());
     section const across = walls_[own].plane_across;
     for (COEDGE const* side : coedges_of(face)) {
@@ -367,8 +421,9 @@ class tangent_walls {
       FACE* const beyond = side->partner()->face();
       if (!across.is_along(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) continue;
       if (is_straight_in(across, beyond)) {
-        surface_foot const foot = beyond->geometry()->equation().find_foot(edge_mid_pos(edge));
-        QELunit_vector const normal = beyond->sense() == REVERSED ? -foot.normal : foot.normal;
+        FACE const* const whole = across.axis ? beyond : lengthen(beyond, edge, walls_[own], blended);
+        surface_foot const foot = whole->geometry()->equation().find_foot(edge_mid_pos(edge));
+        QELunit_vector const normal = whole->sense() == REVERSED ? -foot.normal : foot.normal;
         joints_.push_back({edge, own, -1, plane(across.into_plane(foot.point), across.into_plane(normal, foot.point))});
       } else if (is_round_in(across, beyond)) {
         joints_.push_back({edge, own, add_wall(beyond, across), {}});
@@ -444,6 +499,7 @@ class tangent_walls {
 
   std::vector<round_wall> walls_;
   std::vector<joint> joints_;
+  std::deque<short_wall> short_walls_;
   moved_boundaries boundaries_;
   bool are_suitable_ = true;
 };
