@@ -33,6 +33,7 @@ namespace {
 
 constexpr int both_ends = 2;
 constexpr double slight_bend = 20.0 * QEL_PI / 180.0;
+constexpr double slight_lean = 1e-3;  // as of a wall whose corners were rounded to a few decimals
 
 bool is_single(blend_edge const* edge) { return !edge->prev && !edge->next; }
 
@@ -359,7 +360,7 @@ bool is_foot_of_leaning_wall(EDGE const* edge, FACE const* floor) {
     return false;
   }
   auto const normal = [](COEDGE const* coedge) { return coedge_param_norm(coedge, coedge->param_range().mid_pt()); };
-  return dot(normal(own), normal(other)) > QELresnor;
+  return dot(normal(own), normal(other)) > slight_lean;
 }
 
 bool face_ends_at_leaning_wall(COEDGE const* coedge) {

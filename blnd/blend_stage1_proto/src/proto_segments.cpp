@@ -241,11 +241,19 @@ class proto_segmenter {
       double const from = std::max(contact->param(), low);
       double const to = std::min(next->param(), high);
       if (to - from <= QELresabs) continue;
-      if ((from > middle || to < middle) && ends_at_leaning_wall(support)) continue;
+      if ((from > middle + QELresabs || to < middle - QELresabs) && is_short(*spring, {from, to}) &&
+          ends_at_leaning_wall(support))
+        continue;
       if (!is_beyond_gap(support, *spring, {from, to})) return false;
     }
     COEDGE const* const own = side_coedge(edge_, support == left_ ? left_side : right_side);
     return touches && !(own->face() == support->face() && face_ends_aslant_beside(own));
+  }
+
+  // Whether it is less than the blend is wide, as where one of the next wall has taken the end of its foot away.
+  bool is_short(curve const& spring, QELinterval const& stretch) const {
+    double const width = closest_point_on_edge(edge_, spring.eval_position(stretch.mid_pt())).distance;
+    return distance(spring.eval_position(stretch.start_pt()), spring.eval_position(stretch.end_pt())) < width;
   }
 
   bool is_beyond_gap(support_face const* support, curve const& spring, QELinterval const& stretch) const {
