@@ -1095,7 +1095,8 @@ class marked_blends {
   run_record run_past_narrow_lands_first() { return run_in_groups(order_past_narrow_lands); }
 
   bool have_short_uprights() const {
-    return request_under_way::is_outermost() && may_need_no_patches() && !order_with_uprights_first(entities_).empty();
+    return request_under_way::is_outermost() && !networks_in_another_order::any() && may_need_no_patches() &&
+           !order_with_uprights_first(entities_).empty();
   }
   run_record run_uprights_first() { return run_in_groups(order_with_uprights_first); }
 
@@ -1860,7 +1861,6 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"corner by corner, as they lie", &marked_blends::may_begin_with_other_corners,
      &marked_blends::run_corners_as_they_lie},
     {"along steps first", &marked_blends::have_steps_without_land, &marked_blends::run_along_steps_first},
-    {"uprights first", &marked_blends::have_short_uprights, &marked_blends::run_uprights_first},
     {"with flat patches", &marked_blends::have_bulging_patches, &marked_blends::run_with_flat_patches},
     {"up to where they cross", &marked_blends::cross_at_their_ends, &marked_blends::run_up_to_crossings},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features,
@@ -1907,6 +1907,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
     {"on flat walls", &marked_blends::lie_on_walls_all_but_flat, &marked_blends::run_on_flat_walls},
     {"up to dents", &marked_blends::come_to_dents, &marked_blends::run_up_to_dents},
+    {"uprights first", &marked_blends::have_short_uprights, &marked_blends::run_uprights_first},
     {"with corners of another shape", &marked_blends::would_change_corners, &marked_blends::run_with_changed_corners,
      keeps_the_error, at_any_cost},
     {"at a coarser resolution", &marked_blends::may_all_but_coincide, &marked_blends::run_coarsely},
