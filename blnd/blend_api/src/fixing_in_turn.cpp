@@ -304,7 +304,20 @@ class order_of_parts {
  public:
   order_of_parts(ENTITY_LIST const& entities, part_finder find_part) : order_(entities), find_part_(find_part) {}
 
-  ENTITY_LIST const& entities() const { return order_; }
+  // The moves may lead back to an order that has failed. It is not run again, nor does it count as spent again: of two
+  // parts, one order would come up three times, and use up what the other ways need.
+  template <class Run>
+  run_record run(progress& made, Run fix_in_order) {
+    for (failure const& known : failures_) {
+      if (!std::ranges::equal(known.order, order_)) continue;
+      made = known.made;
+      return known.run;
+    }
+    run_record const run = fix_in_order(order_);
+    if (!run.result.ok()) failures_.push_back({order_, made, run});
+    return run;
+  }
+  void forget_failures() { failures_.clear(); }
 
   // False when it has failed in both places. Given `apart`, also when it lies so far from all others that it would fail
   // in any. That gets the part then.
@@ -327,8 +340,15 @@ class order_of_parts {
   }
 
  private:
+  struct failure {
+    ENTITY_LIST order;
+    progress made;
+    run_record run;
+  };
+
   ENTITY_LIST order_, tried_first_, tried_last_;
   part_finder find_part_;
+  std::vector<failure> failures_;
 };
 
 // Given `apart`, a part that fails far from all others is not tried in another place.
@@ -339,7 +359,9 @@ run_record fix_parts_in_turn(ENTITY_LIST const& entities, part_finder find_part,
     order_of_parts order(entities, find_part);
     while (true) {
       progress made;
-      run_record const run = record_run([&] { fix_in_parts(order.entities(), find_part, fix, made, follow_corners); });
+      run_record const run = order.run(made, [&](ENTITY_LIST const& ordered) {
+        return record_run([&] { fix_in_parts(ordered, find_part, fix, made, follow_corners); });
+      });
       moved_corner = moved_corner || made.moved_corner;
       if (run.result.ok() || !order.move(made.latest, apart) || !allowance.left()) return run;
     }
@@ -1003,11 +1025,16 @@ class networks_in_turn {
     while (true) {
       progress made;
       is_first = true;
-      run_record const run = request_.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
+      run_record const run = order.run(made, [&](ENTITY_LIST const& ordered) {
+        return request_.attempt([&] { fix_in_parts(ordered, find_network, fix, made); });
+      });
       if (run.result.ok() || made.has_no_place || has_no_way ||
           !order.move(made.latest, other ? request_.failed_apart : nullptr) || !tried.allowance.left())
         return run;
-      if (!other) other.emplace();
+      if (other) continue;
+      other.emplace();
+      // Rounds may have to wait for fillets then.
+      if (!is_of_kind(request_.entities, convex_edge_class)) order.forget_failures();
     }
   }
 
