@@ -933,6 +933,12 @@ class marked_blends {
   bool come_to_both_sides_of_slots() const { return may_reshape_ && reach_beyond_slots(entities_) && meet_recesses(); }
   run_record run_past_recesses() { return run_past_recesses_of(recess_widths::less_than_the_blend); }
 
+  bool end_beside_lower_arms() const {
+    return may_retry() && may_reshape_ && tried.told.code() == BL_CAP_COMPLEX && is_solid_body(body_) &&
+           all_are(convex_edge_class) && !tops_of_arms_at_ends(entities_).empty();
+  }
+  run_record run_below_arm_tops() { return run_by(blend_below_arm_tops, /*parts_may_reshape=*/true); }
+
   // Unlike a chamfer, a ball may rest on the far edge of a face that is too narrow for it, unless it comes to a corner.
   bool outgrow_a_corner() const {
     auto const is_other = [](ENTITY const* entity) { return is_EDGE(entity) && !find<ATTRIB_CONST_CHAMFER>(entity); };
@@ -1907,6 +1913,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with slight bends as edges", &marked_blends::lie_on_bent_walls, &marked_blends::run_with_bends_as_edges},
     {"on flat walls", &marked_blends::lie_on_walls_all_but_flat, &marked_blends::run_on_flat_walls},
     {"up to dents", &marked_blends::come_to_dents, &marked_blends::run_up_to_dents},
+    {"below the tops of arms", &marked_blends::end_beside_lower_arms, &marked_blends::run_below_arm_tops},
     {"uprights first", &marked_blends::have_short_uprights, &marked_blends::run_uprights_first},
     {"with corners of another shape", &marked_blends::would_change_corners, &marked_blends::run_with_changed_corners,
      keeps_the_error, at_any_cost},

@@ -12,6 +12,7 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -504,6 +505,51 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   if (any_is_left_out(in_front, body, convex)) bl_sys_error(BL_UNFIN_SHEET);
 }
 
+// Seen from beyond the end of the edge, which ends in the corner:
+//
+//        |        wall
+//        |     +----------  top
+//        |     |
+//        |     |    arm
+//        +-----+----------
+//          rim
+//
+FACE* top_of_arm_at(EDGE const* blended, blend_end end) {
+  VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
+  FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
+  if (!face) return nullptr;
+  QELunit_vector const along = end == at_start ? edge_start_dir(blended) : edge_end_dir(blended);
+  edge_convexity_class const kind = blend_edge_convexity(blended);
+  for (COEDGE const* rim : coedges_of(face)) {
+    if (rim->start() != vertex && rim->end() != vertex) continue;
+    auto const next = [onwards = rim->start() == vertex](COEDGE const* coedge) {
+      return onwards ? coedge->next() : coedge->previous();
+    };
+    COEDGE const *const side = next(rim), *const top = next(side);
+    auto const is_hollow = [&](COEDGE const* coedge) {
+      edge_convexity_class const own = blend_edge_convexity(coedge->edge());
+      return is_manifold(coedge) && own != kind && own != smooth_edge_class;
+    };
+    double const width = cross(coedge_end_pos(rim) - coedge_start_pos(rim), along).len();
+    if (width > reach_of_blend(blended) || !is_hollow(side) || !is_hollow(top)) continue;
+    if (is_PLANE(face_across(top)->geometry())) return face_across(top);
+  }
+  return nullptr;
+}
+
+// Whether all that the blends can reach lies behind the plane of the face.
+bool lie_below(FACE const* top, ENTITY_LIST const& blended) {
+  QELposition const on_top = coedge_mid_pos(top->loop()->start());
+  QELunit_vector const up = sg_get_face_normal(top, on_top);
+  return std::ranges::all_of(blended, [&](ENTITY const* entity) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    return edge && std::ranges::all_of(std::array{0.0, 0.5, 1.0}, [&](double share) {
+             QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
+             return dot(on_top - point, up) > reach_of_blend(edge) + QELresabs;
+           });
+  });
+}
+
 }  // namespace
 
 bool recesses_are_met(ENTITY_LIST const& blended, recess_widths widths) {
@@ -547,6 +593,29 @@ void blend_past_recesses(BODY* body, ENTITY_LIST const& blended, recess_widths w
   };
   blend_some(convex, true);
   blend_some(concave->list(), false);
+}
+
+std::vector<FACE*> tops_of_arms_at_ends(ENTITY_LIST const& blended) {
+  ENTITY_LIST tops;
+  for (ENTITY const* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    for (blend_end const end : {at_start, at_end}) {
+      if (FACE* const top = edge ? top_of_arm_at(edge, end) : nullptr) tops.add(top);
+    }
+  }
+  std::vector<FACE*> found = tops.array<FACE>();
+  std::erase_if(found, [&](FACE const* top) { return !lie_below(top, blended); });
+  return found;
+}
+
+void blend_below_arm_tops(BODY* body, ENTITY_LIST const& blended,
+                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend) {
+  fix_on_reshaped_copy(body, blended, blend, [&](BODY* copy) {
+    for (FACE const* top : tops_of_arms_at_ends(blended)) {
+      QELposition const on_top = coedge_mid_pos(top->loop()->start());
+      check_outcome(api_intersect(make_space_before(on_top, -sg_get_face_normal(top, on_top), body), copy));
+    }
+  });
 }
 
 }  // namespace qel

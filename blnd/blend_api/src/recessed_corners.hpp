@@ -6,12 +6,14 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
 
 class BODY;
+class FACE;
 
 // A single face may end a blend and be as wide as that. It counts as a recess only where the blends of a corner have no
 // room beside it: on the wall of an older chamfer, say, that they are wider than.
@@ -28,5 +30,12 @@ bool reach_beyond_slots(ENTITY_LIST const& blended);
 // copy.
 void blend_past_recesses(BODY* body, ENTITY_LIST const& blended, recess_widths widths,
                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
+// The wall at the end of an edge may have an arm in front that is lower, so near the edge that the blend comes to it.
+// These are the tops of such arms below which all of the blends lie.
+std::vector<FACE*> tops_of_arms_at_ends(ENTITY_LIST const& blended);
+// Makes convex blends as if the body ended there. What is left of the wall beside the arm is then a recess.
+void blend_below_arm_tops(BODY* body, ENTITY_LIST const& blended,
+                          std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
 
 }  // namespace qel
