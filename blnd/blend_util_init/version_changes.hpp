@@ -174,6 +174,10 @@ inline bool blends_end_below_notches() { return version_at_least(17, 0, 0); }
 // and theirs could leave a deep groove beside the step, or find no mitre.
 inline bool blends_pass_slight_steps() { return version_at_least(17, 0, 0); }
 
+// Where two walls are off by a step that is far lower than the blends are wide, they are one wall to these. Before, a
+// blend could end at the step, leave a scrap beside it, or be refused.
+inline bool blends_pass_low_steps() { return version_at_least(17, 0, 0); }
+
 // How far a blend reaches round a closed edge, such as the foot of an arm on a shaft, is asked at its quarters, too.
 // Before, only at opposite places, which may be alike.
 inline bool reach_is_asked_at_quarters() { return version_at_least(17, 0, 0); }

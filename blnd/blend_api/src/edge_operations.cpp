@@ -16,6 +16,7 @@
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/low_steps.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/pad_lands.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
@@ -647,9 +648,12 @@ class edge_call {
   // Makes one network after the other, as the edges are listed.
   using in_turn_maker = std::function<outcome(ENTITY_LIST const& edges, in_turn_notes& notes)>;
   using maker = std::function<outcome()>;
-  edge_call(ENTITY_LIST const& edges, maker mark, in_turn_maker make_in_turn, maker make_at_once,
-            maker make_sides_apart = {})
+  using part_maker = std::function<outcome(ENTITY_LIST const& edges)>;
+  edge_call(ENTITY_LIST const& edges, double size, part_maker make_all, maker mark, in_turn_maker make_in_turn,
+            maker make_at_once, maker make_sides_apart = {})
       : edges_(edges),
+        size_(size),
+        make_all_(std::move(make_all)),
         mark_(std::move(mark)),
         make_in_turn_(std::move(make_in_turn)),
         make_at_once_(std::move(make_at_once)),
@@ -657,6 +661,16 @@ class edge_call {
 
   static constexpr char const* title = "a call";
   failed_runs tried;
+
+  bool may_lay_walls_flat() const {
+    return blends_pass_low_steps() && bodies().count() == 1 && is_solid_body(bodies().first());
+  }
+  bool come_to_low_steps() const { return may_lay_walls_flat() && qel::come_to_low_steps(edges_, size_in_body()); }
+  bool come_to_low_steps_first() const { return may_lay_walls_flat() && low_steps_come_first(edges_, size_in_body()); }
+  run_record run_past_low_steps() { return run_past_low_steps(edge_pieces::as_listed); }
+  run_record run_past_low_steps_on_whole_edges() {
+    return run_past_low_steps(come_to_low_steps_first() ? edge_pieces::joined_if_any : edge_pieces::joined);
+  }
 
   bool lie_round_a_pad() const { return make_sides_apart_ != nullptr; }
   run_record run_side_by_side() { return record_run(make_sides_apart_); }
@@ -861,6 +875,18 @@ class edge_call {
     return made;
   }
 
+  double size_in_body() const { return size_ / get_owner_transf(edges_.first()).scaling(); }
+  run_record run_past_low_steps(edge_pieces pieces) {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = record_run([&] {
+      blend_past_low_steps(get_owning_body(edges_.first()), edges_, size_in_body(), pieces,
+                           [&](ENTITY_LIST const& left) { check_outcome(make_all_(left)); });
+    });
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
+  }
+
   template <class Run>
   run_record run_exactly(Run run) {
     if (!near_misses_are_told_apart()) return run();
@@ -886,6 +912,9 @@ class edge_call {
   }
 
   ENTITY_LIST const& edges_;
+  double const size_;
+  part_maker const make_all_;
+  low_steps_settled const settled_;
   maker const mark_;
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
@@ -907,6 +936,7 @@ class edge_call {
 };
 
 constexpr way<edge_call> ways_to_round[] = {
+    {"past low steps first", &edge_call::come_to_low_steps_first, &edge_call::run_past_low_steps},
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"convex edges first", &edge_call::touch_in_both_kinds, &edge_call::run_convex_first},
@@ -921,6 +951,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
     {"in full reverse", &edge_call::has_failed_with_many_networks, &edge_call::run_in_full_reverse},
+    {"past low steps", &edge_call::come_to_low_steps, &edge_call::run_past_low_steps_on_whole_edges},
     {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
@@ -928,6 +959,7 @@ constexpr way<edge_call> ways_to_round[] = {
      keeps_the_error, at_any_cost},
 };
 constexpr way<edge_call> ways_to_chamfer[] = {
+    {"past low steps first", &edge_call::come_to_low_steps_first, &edge_call::run_past_low_steps},
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"convex edges first", &edge_call::touch_in_both_kinds, &edge_call::run_convex_first},
@@ -942,6 +974,7 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
     {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
     {"in full reverse", &edge_call::has_failed_with_many_networks, &edge_call::run_in_full_reverse},
+    {"past low steps", &edge_call::come_to_low_steps, &edge_call::run_past_low_steps_on_whole_edges},
     {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
@@ -971,7 +1004,8 @@ outcome blend_edges(ENTITY_LIST const& edges, double radius) {
   };
   edge_call::maker const sides = lie_round_unlike_lands(edges, radius) ? make_sides_apart : edge_call::maker();
   auto const mark = [&] { return api_set_const_rounds(sharp_edges_of(edges), radius); };
-  edge_call call(edges, mark, make_in_turn, make_at_once, sides);
+  auto const make_all = [&](ENTITY_LIST const& left) { return blend_edges(left, radius); };
+  edge_call call(edges, radius, make_all, mark, make_in_turn, make_at_once, sides);
   return try_ways(ways_to_round, call);
 }
 
@@ -993,7 +1027,9 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     return outcome();
   };
   auto const mark = [&] { return api_set_const_chamfers(edges, left_range, right_range); };
-  edge_call call(edges, mark, make_in_turn, [&] { return chamfer_at_once(edges, left_range, right_range); });
+  auto const make_all = [&](ENTITY_LIST const& left) { return chamfer_edges(left, left_range, right_range); };
+  edge_call call(edges, std::max(left_range, right_range), make_all, mark, make_in_turn,
+                 [&] { return chamfer_at_once(edges, left_range, right_range); });
   return try_ways(ways_to_chamfer, call);
 }
 

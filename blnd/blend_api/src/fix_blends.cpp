@@ -30,6 +30,7 @@
 #include "blnd/blend_api/src/flat_walls.hpp"
 #include "blnd/blend_api/src/floor_ends.hpp"
 #include "blnd/blend_api/src/inner_mitres.hpp"
+#include "blnd/blend_api/src/low_steps.hpp"
 #include "blnd/blend_api/src/near_end_walls.hpp"
 #include "blnd/blend_api/src/notched_corners.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
@@ -601,6 +602,19 @@ class marked_blends {
     // The later ways are to get as far as without this one.
     if (!made.result.ok()) retry_allowance::give_back_since(before);
     return made;
+  }
+
+  bool may_pass_low_steps() const {
+    return !low_steps_settled::any() && may_reshape_ && blends_pass_low_steps() && is_solid_body(body_) &&
+           std::ranges::none_of(entities_, is_VERTEX);
+  }
+  bool come_to_low_steps() const { return may_pass_low_steps() && qel::come_to_low_steps(entities_, greatest_size()); }
+  bool come_to_low_steps_first() const {
+    return may_pass_low_steps() && low_steps_come_first(entities_, greatest_size());
+  }
+  run_record run_past_low_steps() { return run_past_low_steps(edge_pieces::as_listed); }
+  run_record run_past_low_steps_on_whole_edges() {
+    return run_past_low_steps(come_to_low_steps_first() ? edge_pieces::joined_if_any : edge_pieces::joined);
   }
 
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
@@ -1744,6 +1758,29 @@ class marked_blends {
     return made;
   }
 
+  double greatest_size() const {
+    double size = 0.0;
+    for (ENTITY const* entity : entities_) {
+      if (auto const* const blend = is_EDGE(entity) ? find<ATTRIB_FFBLEND>(entity) : nullptr)
+        size = std::max({size, blend->blend_size(true), blend->blend_size(false)});
+    }
+    return size;
+  }
+  run_record run_past_low_steps(edge_pieces pieces) {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    // That request has looked at what was made. Listed edges of a step have no blend.
+    run_record const made = record_run([&] {
+      blend_past_low_steps(body_, entities_, greatest_size(), pieces, [&](ENTITY_LIST const& left) {
+        low_steps_settled const settled;
+        asked_blends::replacement const again(asked_);
+        fix_to_the_ends(body_, left, may_reshape_);
+      });
+    });
+    // The later ways are to get as far as without this one.
+    if (!made.result.ok()) retry_allowance::give_back_since(before);
+    return made;
+  }
+
   // With a function that has the parts made on bodies of its own.
   template <class Blend>
   run_record run_by(Blend blend, bool parts_may_reshape = false) const {
@@ -1788,6 +1825,7 @@ class marked_blends {
 
 constexpr way<marked_blends> ways_to_blend[] = {
     {"side by side", &marked_blends::lie_round_a_pad, &marked_blends::run_side_by_side},
+    {"past low steps first", &marked_blends::come_to_low_steps_first, &marked_blends::run_past_low_steps},
     {"past slight steps first", &marked_blends::pass_slight_steps, &marked_blends::run_past_slight_steps},
     {"on flat walls first", &marked_blends::come_to_bends_of_flat_walls, &marked_blends::run_on_flat_walls},
     {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
@@ -1820,6 +1858,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with older fillets that end in cusps first", &marked_blends::leave_nothing_at_cusps,
      &marked_blends::run_with_cusped_fillets},
     {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
+    {"past low steps", &marked_blends::come_to_low_steps, &marked_blends::run_past_low_steps_on_whole_edges},
     {"each by itself", &marked_blends::are_far_apart, &marked_blends::run_by_themselves},
     {"round tight corners of tangent walls", &marked_blends::need_tangent_walls, &marked_blends::run_on_tangent_walls},
     {"over holes that were filled", &marked_blends::have_filled_holes, &marked_blends::run_over_filled_holes},

@@ -50,7 +50,7 @@ class flat_walls {
  public:
   // Beyond an older round at an end, the next wall may end the blend. Where one wall is laid flat, others that bend at
   // its corners must be, too, or these would lie in more than three planes.
-  explicit flat_walls(ENTITY_LIST const& blended) {
+  explicit flat_walls(ENTITY_LIST const& blended, wall_level level = wall_level::of_most_blends) : level_(level) {
     ENTITY_LIST nearby;
     for (ENTITY const* entity : blended) {
       if (!is_EDGE(entity)) continue;
@@ -112,10 +112,16 @@ class flat_walls {
     for (EDGE* bend : bends_.array<EDGE>()) {
       auto const& flat = as<plane>(bend->coedge()->face()->geometry()->equation());
       auto const in_plane = [&](QELposition const& point) { return point - flat.signed_distance(point) * flat.normal; };
-      QELposition const start = in_plane(bend->start()->position()), end = in_plane(bend->end()->position());
-      straight line(start, end - start);
-      if (bend->sense() == REVERSED) line.negate();
-      rq_set_geometry(bend, make_curve(line));
+      if (is_elliptical_edge(bend)) {  // round a step
+        auto arc = as<ellipse>(bend->geometry()->equation());
+        arc.centre = in_plane(arc.centre);
+        rq_set_geometry(bend, make_curve(arc));
+      } else {
+        QELposition const start = in_plane(bend->start()->position()), end = in_plane(bend->end()->position());
+        straight line(start, end - start);
+        if (bend->sense() == REVERSED) line.negate();
+        rq_set_geometry(bend, make_curve(line));
+      }
       bend->set_convexity(edge_cvty_unknown);
     }
     settle_boundaries(touched);
@@ -125,9 +131,11 @@ class flat_walls {
 
   void put_back(BODY const* body) const {
     join_near_vertices();
-    ENTITY_LIST faces, edges, vertices;
+    ENTITY_LIST faces, edges, vertices, edges_of_steps;
     for (wall_face const& each : faces_) {
       if (each.face->is_lost() || get_owning_body(each.face) != body) continue;
+      if (parallel(as<plane>(each.before->equation()).normal, each.flat.normal, QELresnor))
+        edges_of_steps.add(edges_of(each.face));
       rq_set_geometry(each.face, each.before.get());
       each.face->set_sense(each.sense);
       faces.add(each.face);
@@ -136,6 +144,7 @@ class flat_walls {
     }
     ENTITY_LIST restored;
     for (EDGE* edge : edges.array<EDGE>()) {
+      if (edges_of_steps.contains(edge) && !boundaries_.knows(edge) && ends_new_blend(edge)) intersect_faces_of(edge);
       edge = boundaries_.put_back(edge);
       sg_add_pcurves_to_entity(edge);
       restored.add(edge);
@@ -155,6 +164,11 @@ class flat_walls {
     bool sense;
     plane flat;  // outwards
   };
+
+  // Where a blend comes to the wall at an angle, it goes on exactly to that.
+  static bool ends_new_blend(EDGE* edge) {
+    return (is_linear_edge(edge) || is_elliptical_edge(edge)) && !bl_edge_mid_smooth(edge);
+  }
 
   // Blends that were made while the wall was flat fit exactly again. Others stay where they are, and tolerant edges
   // stand for the gap.
@@ -209,7 +223,10 @@ class flat_walls {
   // An edge of the body that ends at a blend may cross the border of that a little farther along, now that it is back.
   static void meet_anew(VERTEX* vertex) {
     vertex = replace_vertex_with_tvertex(vertex);
+    double const gap = calculate_vertex_tolerance(vertex);
+    geometry_use<APOINT> const before(vertex->geometry());
     move_to_meeting(vertex, {});
+    if (calculate_vertex_tolerance(vertex) > gap) rq_set_geometry(vertex, before.get());
     if (std::ranges::none_of(edges_around(vertex), is_a<TEDGE>)) replace_tvertex_with_vertex(vertex);
   }
 
@@ -231,12 +248,22 @@ class flat_walls {
     return length;
   }
 
+  // How far a face lies out on the side of the blends, if the faces are parallel: these are off by a step.
+  double height_towards_blends(FACE const* face, FACE const* first, ENTITY_LIST const& blended) const {
+    plane const from = outward_plane(first), own = outward_plane(face);
+    if (level_ == wall_level::of_most_blends || !parallel(from.normal, own.normal, QELresnor)) return 0.0;
+    bool const is_filled = std::ranges::any_of(blended, [](ENTITY const* entity) {
+      return is_EDGE(entity) && blend_edge_convexity(static_cast<EDGE const*>(entity)) == concave_edge_class;
+    });
+    return (is_filled ? -1.0 : 1.0) * from.signed_distance(own.root_point);
+  }
+
   // All faces of it get the plane of the one to which most is tangent, so that older blends still fit. Where there are
   // none, it is the one beside which most is blended, so that little has to move there, or else the oldest.
   void add_wall(FACE* first, ENTITY_LIST const& blended) {
     if (std::ranges::find(faces_, first, &wall_face::face) != faces_.end()) return;
     ENTITY_LIST wall{first};
-    for (FACE* face : wall.array<FACE>()) {
+    for (ENTITY const* face : wall) {
       for (COEDGE const* side : coedges_of(face)) {
         if (!is_slight_bend(side->edge()) && !parts_nothing(side->edge())) continue;
         bends_.add(side->edge());
@@ -245,7 +272,8 @@ class flat_walls {
     }
     std::vector<FACE*> const faces = wall.array<FACE>();
     FACE const* const main = *std::ranges::min_element(faces, {}, [&](FACE const* face) {
-      return std::tuple(-tangent_length(face), -blended_length(face, blended), face->serial_number());
+      return std::tuple(-tangent_length(face), height_towards_blends(face, first, blended),
+                        -blended_length(face, blended), face->serial_number());
     });
     plane const flat = outward_plane(main);
     for (FACE* face : faces) {
@@ -254,6 +282,7 @@ class flat_walls {
     }
   }
 
+  wall_level level_;
   bool are_flat_ = true;
   std::deque<wall_face> faces_;
   ENTITY_LIST bends_;
@@ -297,8 +326,8 @@ bool lie_on_walls_all_but_flat(ENTITY_LIST const& blended) {
   });
 }
 
-void blend_on_flat_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend) {
-  flat_walls walls(blended);
+void blend_on_flat_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend, wall_level level) {
+  flat_walls walls(blended, level);
   if (!walls.are_flat()) bl_sys_error(BL_UNFIN_SHEET);
   walls.flatten();
   blend();

@@ -22,6 +22,11 @@ bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended);
 bool end_near_bends_of_flat_walls(ENTITY_LIST const& blended);
 // Whether there are any at the ends of these edges.
 bool lie_on_walls_all_but_flat(ENTITY_LIST const& blended);
-void blend_on_flat_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
+
+// Which of its faces a wall is laid level with, unless older blends are tangent to another one. Where they are off by a
+// step, a blend may have to begin on the one farthest in, or its ends would cross the edges of that.
+enum class wall_level { of_most_blends, farthest_in };
+void blend_on_flat_walls(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend,
+                         wall_level level = wall_level::of_most_blends);
 
 }  // namespace qel

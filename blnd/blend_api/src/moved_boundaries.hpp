@@ -32,6 +32,7 @@ class moved_boundaries {
   double greatest_move() const;
   // Whether the point lies on the edge with this index, or beside it, where that is now.
   bool passes(int index, QELposition const& point) const;
+  bool knows(EDGE const* edge) const { return line_of(edge) != nullptr; }
   // Return the entity, or the exact one that takes its place. A vertex has to come after its edges.
   EDGE* put_back(EDGE* edge) const;
   // Null if it is none of them.

@@ -190,7 +190,8 @@ class tangent_walls {
       if (!is_EDGE(entity)) continue;
       for (VERTEX const* vertex : vertices_of(entity)) {
         for (EDGE const* upright : edges_around(vertex)) {
-          if (is_almost_tangent(upright) && angle_across(upright) > QELresnor &&
+          if (is_almost_tangent(upright) &&
+              (angle_across(upright) > QELresnor || compute_edge_error(upright) > QELresabs) &&
               (!blended.contains(upright) || angle_across(upright) < tangent_mark_angle) &&
               parts_blends(upright, vertex, blended))
             add_round(upright);
