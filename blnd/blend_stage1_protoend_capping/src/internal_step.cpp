@@ -607,12 +607,24 @@ class internal_step {
   ENTITY_LIST second_faces_;
 };
 
+// Whether the boundary has been in the same place, on its way between the same faces, twice before.
+bool goes_round_in_circles(int_state const* state) {
+  int visits = 0;
+  for (dfs_state const* each = state->parent(); each; each = each->parent()) {
+    auto const* const before = static_cast<int_state const*>(each);
+    visits += before->face1() == state->face1() && before->face2() == state->face2() &&
+              same_point(before->position(), state->position());
+    if (visits == 2) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 std::vector<cap_state_ptr> take_internal_step(int_state* state) {
   // Backtracking leaves its edges in place, so nothing else would stop a boundary that spirals.
   constexpr int max_edges_of_cap_face = 500;
-  if (state->depth() > max_edges_of_cap_face) return {};
+  if (state->depth() > max_edges_of_cap_face || goes_round_in_circles(state)) return {};
   show_at_break(internal_state_break, [state](RenderingObject* drawing) { show_state(state, drawing); });
   return internal_step(state).run();
 }
