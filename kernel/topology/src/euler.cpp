@@ -127,6 +127,7 @@ void absorb_shell(SHELL* kept, SHELL* going) {
 }
 
 void absorb_face(FACE* kept, FACE* going) {
+  kept->backup();  // It grows, though its own fields may stay as they are.
   if (!going || !kept || going == kept) return;
   move_loops(going, kept);
   SHELL *shell = going->shell(), *kept_shell = kept->shell();
