@@ -553,6 +553,37 @@ bool share_uneven_land(EDGE const* first, EDGE const* second) {
   });
 }
 
+// Whether the second edge lies across a face from the first all along, and the round of the first would by itself leave
+// nothing of that face.
+bool uses_up_land_before(EDGE const* first, EDGE const* second) {
+  constexpr double shares[] = {0.1, 0.5, 0.9};
+  return std::ranges::any_of(faces_of(first), [&](FACE* between) {
+    COEDGE const *const own = first->coedge(between), *const other = second->coedge(between);
+    if (!own || !other) return false;
+    blend_side const side = side_coedge(first, left_side) == own ? left_side : right_side;
+    return std::ranges::all_of(shares, [&](double share) {
+      double const at = first->curve_range().interpolate(share);
+      std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(first, at);
+      if (!contacts) return false;
+      edge_foot const foot = closest_point_on_edge(second, (*contacts)[side]);
+      bool const is_beside =
+          !same_point(foot.position, second->start_pos()) && !same_point(foot.position, second->end_pos());
+      QELposition const root = edge_param_pos(first, first->sense() == REVERSED ? -at : at);
+      bool const is_across = dot(foot.position - root, (*contacts)[side] - root) > 0.0;
+      if (!is_across || (!second->closed() && !is_beside)) return false;
+      double const t = other->sense() == REVERSED ? -foot.param : foot.param;
+      QELvector const inwards = cross(coedge_param_norm(other, t), coedge_param_dir(other, t));
+      return dot((*contacts)[side] - foot.position, inwards) < QELresabs;
+    });
+  });
+}
+
+// Whether one of two rounds would by itself use up the face between them.
+bool use_up_land(EDGE const* first, EDGE const* second) {
+  return find<ATTRIB_CONST_ROUND>(first) && find<ATTRIB_CONST_ROUND>(second) &&
+         (uses_up_land_before(first, second) || uses_up_land_before(second, first));
+}
+
 // Two networks that leave each other no room on a face between them.
 struct crossing_networks {
   ENTITY_LIST first, second;
@@ -560,9 +591,11 @@ struct crossing_networks {
 
 // Those whose equal blends of one convexity leave each other no room on flat lands of changing width, as between a hole
 // and the outline of its plate. No ball fits between a round and the edge across, and one that rests on the far side of
-// the land would leave that where it widens. Fillets count only where there are no others.
+// the land would leave that where it widens. Fillets count only where there are no others. On an even land, so do
+// rounds one of which would by itself use it up. Made first, the other one would leave it a smooth edge to rest on, and
+// keep the rim all but sharp.
 std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities) {
-  std::vector<crossing_networks> found;
+  std::vector<crossing_networks> found, on_even_lands;
   if (!later_networks_stay_whole() || !have_one_size(entities)) return found;
   ENTITY_LIST first;
   find_network(entities.first(), first, entities);
@@ -579,13 +612,22 @@ std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities
       return (pair.first.contains(first) && pair.second.contains(second)) ||
              (pair.first.contains(second) && pair.second.contains(first));
     };
-    if (std::ranges::any_of(found, is_known)) return false;
+    if (std::ranges::any_of(found, is_known) || std::ranges::any_of(on_even_lands, is_known)) return false;
     ENTITY_LIST network;
     find_network(first, network, entities);
-    if (network.contains(second) || !leave_no_room(first, second) || !share_uneven_land(first, second)) return false;
-    find_network(second, found.emplace_back(network, ENTITY_LIST()).second, entities);
+    if (network.contains(second) || !leave_no_room(first, second)) return false;
+    bool const is_uneven = share_uneven_land(first, second);
+    if (!is_uneven && !use_up_land(first, second)) return false;
+    crossing_networks& pair = (is_uneven ? found : on_even_lands).emplace_back(network, ENTITY_LIST());
+    find_network(second, pair.second, entities);
     return false;
   });
+  if (on_even_lands.empty()) return found;
+  // With other blends nearby, these would get another order, too.
+  ENTITY_LIST others = edges;
+  for (auto const& [one, other] : on_even_lands) others = without(without(others, one), other);
+  if (others.empty() || lie_apart(without(entities, others), others))
+    found.insert(found.end(), on_even_lands.begin(), on_even_lands.end());
   return found;
 }
 
