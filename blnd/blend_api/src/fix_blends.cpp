@@ -1402,6 +1402,16 @@ class marked_blends {
     });
   }
 
+  // They set out in one direction there, so that nothing fits between them.
+  bool lie_on_touching_outlines() const {
+    return mitres_may_be_ridges() && is_solid_body(body_) && std::ranges::none_of(entities_, find<ATTRIB_CONC_BLEND>) &&
+           have_outlines_that_touch(entities_);
+  }
+  run_record run_touching_outlines_apart() {
+    auto const fix_part = [this](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, may_reshape_); };
+    return attempt([&] { blend_touching_outlines_apart(body_, entities_, fix_part); });
+  }
+
   bool cross_in_lone_corner() const {
     return tried.told.code() == BL_MITRE_AWRY && may_cross_on_solid() && have_lone_corner(entities_);
   }
@@ -1921,6 +1931,8 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"below notched corners", &marked_blends::may_meet_below_notches, &marked_blends::run_below_all_notches},
     {"with patches before holes", &marked_blends::have_patches_near_holes, &marked_blends::run_before_drilling},
     {"past notches in the edges", &marked_blends::go_past_notches_of_edges, &marked_blends::run_past_notches_of_edges},
+    {"apart where outlines touch", &marked_blends::lie_on_touching_outlines,
+     &marked_blends::run_touching_outlines_apart},
     {"with their mitres as ridges", &marked_blends::may_meet_in_ridges, &marked_blends::run_mitres_apart},
     {"round to their own corner", &marked_blends::miss_themselves, &marked_blends::run_up_to_own_corner},
     {"from one corner round to it", &marked_blends::cross_in_lone_corner, &marked_blends::run_from_lone_corner},

@@ -72,6 +72,51 @@ ENTITY_LIST network_of(ENTITY* entity, ENTITY_LIST const& blended) {
   return network;
 }
 
+// Where two outlines of one kind touch at a vertex, gives the edge with which that of this one goes on there.
+EDGE* next_past_touching_outline(EDGE* edge, VERTEX const* vertex, ENTITY_LIST const& blended) {
+  auto const leaves = [&](EDGE const* other) { return other->start() == vertex; };
+  auto const arrives = [&](EDGE const* other) { return other->end() == vertex; };
+  std::vector<EDGE*> const around = edges_around(vertex);
+  QELunit_vector const own_way = edge_dir_at(edge, vertex);
+  bool const touch = std::ranges::count_if(around, leaves) + std::ranges::count_if(around, arrives) == 4 &&
+                     std::ranges::all_of(around, [&](EDGE* other) {
+                       return blended.contains(other) && blend_edge_convexity(other) == blend_edge_convexity(edge) &&
+                              biparallel(edge_dir_at(other, vertex), own_way, res_near_tangent.value());
+                     });
+  if (!touch) return nullptr;
+  // The face on one side ends there in a cusp, and the outline goes on beside the other.
+  for (COEDGE const* side : coedges_of(edge)) {
+    auto const goes_on = [&](COEDGE const* before, COEDGE const* after) {
+      return before->end() == vertex && dot(coedge_end_dir(before), coedge_start_dir(after)) > 0.0;
+    };
+    if (goes_on(side, side->next())) return side->next()->edge();
+    if (goes_on(side->previous(), side)) return side->previous()->edge();
+  }
+  return nullptr;
+}
+
+// All that is joined to the edge or vertex, but for the outlines that only touch its own.
+ENTITY_LIST touching_outline_of(ENTITY* entity, ENTITY_LIST const& blended) {
+  ENTITY_LIST outline{entity};
+  for (int i = 0; i < outline.count(); ++i) {
+    if (!is_EDGE(outline[i])) {
+      for (EDGE* edge : edges_around(static_cast<VERTEX const*>(outline[i]))) {
+        if (blended.contains(edge)) outline.add(edge);
+      }
+      continue;
+    }
+    auto* const edge = static_cast<EDGE*>(outline[i]);
+    for (VERTEX* vertex : vertices_of(edge)) {
+      EDGE* const next = next_past_touching_outline(edge, vertex, blended);
+      outline.add(next ? static_cast<ENTITY*>(next) : vertex);
+    }
+  }
+  for (ENTITY const* member : ENTITY_LIST(outline)) {
+    if (!blended.contains(member)) outline.remove(member);
+  }
+  return outline;
+}
+
 using part_finder = ENTITY_LIST (*)(ENTITY*, ENTITY_LIST const&);
 
 // The first part, and those that meet neither it nor each other.
@@ -583,6 +628,33 @@ void blend_up_to_own_corner(BODY* body, ENTITY_LIST const& blended, blend_maker 
 
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
   blend_apart(body, blended, sequence_of, blend);
+}
+
+bool have_outlines_that_touch(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(blended, [&](ENTITY* entity) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    bool const touches = edge && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+                           return next_past_touching_outline(edge, vertex, blended) != nullptr;
+                         });
+    if (!touches) return false;
+    // One outline may touch itself.
+    ENTITY_LIST const own = touching_outline_of(edge, blended);
+    return std::ranges::any_of(blended, [&](ENTITY* other) { return is_EDGE(other) && !own.contains(other); });
+  });
+}
+
+void blend_touching_outlines_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  ENTITY_LIST without_patches = blended;
+  for (ENTITY* entity : blended) {
+    if (!is_EDGE(entity)) continue;
+    auto* const edge = static_cast<EDGE*>(entity);
+    for (VERTEX* vertex : vertices_of(edge)) {
+      if (!blended.contains(vertex) || !next_past_touching_outline(edge, vertex, blended)) continue;
+      lose_attribs<ATTRIB_BLEND>(vertex);
+      without_patches.remove(vertex);
+    }
+  }
+  blend_apart(body, without_patches, touching_outline_of, blend);
 }
 
 void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {

@@ -42,6 +42,10 @@ bool meet_at_notches(ENTITY_LIST const& blended);
 // beside or past each other, and have no common curve. Each ends by itself.
 bool have_no_common_curve(ENTITY_LIST const& blended);
 
+// Whether two outlines touch at a point where all edges are blended, as the rim of a nut's chamfer does if that is as
+// wide as the nut. No patch fits between blends that set out in one direction.
+bool have_outlines_that_touch(ENTITY_LIST const& blended);
+
 // Whether the blends are several networks, each of one convexity.
 bool are_plain_networks(ENTITY_LIST const& blended);
 
@@ -55,6 +59,8 @@ void blend_round_from_lone_corner(BODY* body, ENTITY_LIST const& blended, blend_
 void blend_up_to_crossings(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_up_to_own_corner(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+// All that is joined, but not where outlines only touch.
+void blend_touching_outlines_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 // Those joined to feet are made in the body itself, and the others on one copy.
 void blend_apart_from_feet(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
