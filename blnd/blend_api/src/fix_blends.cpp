@@ -1608,6 +1608,11 @@ class marked_blends {
   }
   run_record run_up_to_inner_corners() { return run_by(blend_up_to_inner_corners, /*parts_may_reshape=*/true); }
 
+  bool meet_above_low_corners() const {
+    return may_reshape_ && may_cross_on_solid() && qel::meet_above_low_corners(entities_);
+  }
+  run_record run_above_low_corners() { return run_by(blend_above_low_corners, /*parts_may_reshape=*/true); }
+
   bool find_no_end_at_rims() const {
     return may_reshape_ && slopes_cut_blends_off() && end_at_sloping_rims(entities_) && is_solid_body(body_);
   }
@@ -1901,6 +1906,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with edges used up", &marked_blends::are_partly_without_place, &marked_blends::run_with_edges_used_up},
     {"past the tips of lands", &marked_blends::come_to_tips, &marked_blends::run_past_tips},
     {"up to inner corners", &marked_blends::have_inner_mitres, &marked_blends::run_up_to_inner_corners},
+    {"above low corners", &marked_blends::meet_above_low_corners, &marked_blends::run_above_low_corners},
     {"past near walls at the ends", &marked_blends::end_before_next_face, &marked_blends::run_past_near_end_walls},
     {"round tight corners", &marked_blends::go_round_tight_corners, &marked_blends::run_round_tight_corners},
     {"all until they fade out", &marked_blends::may_fade_out_together, &marked_blends::run_until_they_fade_out},

@@ -176,10 +176,10 @@ BODY* piece_past(inner_corner const& corner, FACE const* face, BODY const* whole
 }
 
 // Has the blends go on along the edge that the face has got there.
-void carry_blend_on(inner_corner const& corner, QELunit_vector const& onwards, BODY const* copy) {
+void carry_blend_on(QELposition const& corner, QELunit_vector const& onwards, BODY const* copy) {
   for (EDGE* edge : edges_of(copy)) {
     if (!find_ffblend_attrib(edge)) continue;
-    edge_foot const foot = closest_point_on_edge(edge, corner.place);
+    edge_foot const foot = closest_point_on_edge(edge, corner);
     if (foot.distance > QELresabs) continue;
     blend_end end = dot(edge_param_dir(edge, foot.param), onwards) > 0.0 ? at_end : at_start;
     while (EDGE* const next = find_next_smooth_edge(edge, end == at_end)) {
@@ -262,7 +262,7 @@ BODY* blend_on_whole_face(FACE const* face, std::vector<inner_corner> const& cor
     land const* const land = corner.land_on(face);
     if (!land) continue;
     bool const from_start = same_point(land->rim->start_pos(), corner.place);
-    carry_blend_on(corner, from_start ? -edge_start_dir(land->rim) : edge_end_dir(land->rim), copy);
+    carry_blend_on(corner.place, from_start ? -edge_start_dir(land->rim) : edge_end_dir(land->rim), copy);
   }
   for (EDGE* edge : edges_of(copy)) {
     if (find_ffblend_attrib(edge)) marked.add(edge);
@@ -317,7 +317,134 @@ void leave_what_any_has(std::vector<BODY*> const& blended_wholes, BODY* body) {
   check_outcome(api_intersect(left, body));
 }
 
+// Of a pocket, between two walls whose rims are blended.
+struct pocket_corner {
+  QELposition place;
+  std::array<FACE const*, 2> walls;
+  std::array<EDGE*, 2> rims;
+  FACE const* floor;
+  double height;
+};
+
+std::optional<pocket_corner> pocket_corner_at(VERTEX const* vertex, ENTITY_LIST const& blended) {
+  std::vector<EDGE*> rims = edges_around(vertex);
+  auto const is_rim = [&](EDGE* edge) { return blended.contains(edge); };
+  auto const upright = std::ranges::find_if_not(rims, is_rim);
+  if (rims.size() != 3 || upright == rims.end()) return std::nullopt;
+  EDGE* const crease = *upright;
+  rims.erase(upright);
+  if (!std::ranges::all_of(rims, is_rim) || blend_edge_convexity(crease) != concave_edge_class ||
+      !is_linear_edge(crease))
+    return std::nullopt;
+  VERTEX const* const foot = crease->other_vertex(vertex);
+  std::vector<EDGE*> const at_foot = edges_around(foot);
+  std::vector<FACE*> const walls = faces_of(crease);
+  if (walls.size() != 2 || at_foot.size() != 3) return std::nullopt;
+  FACE const* floor = nullptr;
+  for (EDGE* edge : at_foot) {
+    if (blend_edge_convexity(edge) != concave_edge_class) return std::nullopt;
+    for (FACE* face : faces_of(edge)) {
+      if (std::ranges::count(walls, face) == 0) floor = face;
+    }
+  }
+  if (!rims.front()->coedge(walls.front())) std::swap(rims.front(), rims.back());
+  bool const suit = floor && is_PLANE(floor->geometry()) && rims.front()->coedge(walls.front()) &&
+                    rims.back()->coedge(walls.back()) &&
+                    std::ranges::all_of(walls, [](FACE const* wall) { return is_PLANE(wall->geometry()); });
+  if (!suit) return std::nullopt;
+  return pocket_corner{vertex->position(),
+                       {walls.front(), walls.back()},
+                       {rims.front(), rims.back()},
+                       floor,
+                       distance(vertex->position(), foot->position())};
+}
+
+// Whether the ball touches the wall somewhere. Where that is too low all along, it would rest on the far edge.
+bool has_room_above(FACE const* floor, FACE const* wall, EDGE const* rim) {
+  constexpr double shares[] = {0.0, 0.5, 1.0};
+  auto const& level = as<plane>(floor->geometry()->equation());
+  auto const& upright = as<plane>(wall->geometry()->equation());
+  QELunit_vector const up = sg_get_face_normal(floor, level.root_point);
+  return std::ranges::any_of(shares, [&](double share) {
+    auto const contacts = contacts_of_blend(rim, rim->curve_range().interpolate(share));
+    return contacts && std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+             QELposition const& contact = (*contacts)[side];
+             return std::fabs(upright.signed_distance(contact)) < QELresabs &&
+                    dot(contact - level.root_point, up) > QELresabs;
+           });
+  });
+}
+
+// None if some of them meet otherwise, or not at all.
+std::vector<pocket_corner> pocket_corners_of(ENTITY_LIST const& blended) {
+  auto const suits = [](ENTITY* entity) { return is_convex_blend(entity) && !find<ATTRIB_VAR_BLEND>(entity); };
+  if (!std::ranges::all_of(blended, suits)) return {};
+  std::vector<pocket_corner> corners;
+  ENTITY_LIST ends, met;
+  for (ENTITY const* edge : blended) ends.add(vertices_of(edge));
+  for (ENTITY const* end : ends) {
+    auto const* const vertex = static_cast<VERTEX const*>(end);
+    if (std::ranges::count_if(edges_around(vertex), [&](EDGE* edge) { return blended.contains(edge); }) < 2) continue;
+    auto const corner = pocket_corner_at(vertex, blended);
+    if (!corner) return {};
+    for (EDGE* rim : corner->rims) met.add(rim);
+    corners.push_back(*corner);
+  }
+  return met.iteration_count() == blended.iteration_count() ? corners : std::vector<pocket_corner>();
+}
+
+// What the blend of one of the two rims leaves if the pocket goes on past the corner along its wall.
+BODY* blend_on_past_corner(pocket_corner const& corner, int which, BODY* body, fix_all const& blend) {
+  EDGE* const rim = corner.rims[which];
+  ENTITY_LIST originals{body}, copies;
+  copy_entities(originals, copies);
+  auto* const copy = static_cast<BODY*>(copies.first());
+  keep_marks_of(ENTITY_LIST{copies[originals.lookup(rim)]}, copy);
+
+  BODY* const beyond = copy_without_marks(copy);
+  keep_in_front_of(corner.walls[which], corner.place, beyond);
+  keep_in_front_of(corner.floor, corner.place, beyond);
+  QELunit_vector const behind = -sg_get_face_normal(corner.walls[1 - which], corner.place);
+  check_outcome(api_intersect(make_space_before(corner.place, behind, beyond), beyond));
+  check_outcome(api_subtract(beyond, copy));
+  carry_blend_on(corner.place, same_point(rim->start_pos(), corner.place) ? -edge_start_dir(rim) : edge_end_dir(rim),
+                 copy);
+  ENTITY_LIST marked;
+  for (EDGE* edge : edges_of(copy)) {
+    if (find_ffblend_attrib(edge)) marked.add(edge);
+  }
+  blend(copy, marked);
+  return copy;
+}
+
 }  // namespace
+
+bool meet_above_low_corners(ENTITY_LIST const& blended) {
+  // Along a sloping rim, the spring comes farther down on the crease than the blend is wide.
+  constexpr double steepest = 2.0;
+  std::vector<pocket_corner> const corners = pocket_corners_of(blended);
+  return std::ranges::any_of(corners,
+                             [](pocket_corner const& corner) {
+                               return std::ranges::any_of(corner.rims, [&](EDGE const* rim) {
+                                 return steepest * reach_of_blend(rim) > corner.height;
+                               });
+                             }) &&
+         std::ranges::all_of(corners, [](pocket_corner const& corner) {
+           return has_room_above(corner.floor, corner.walls[0], corner.rims[0]) &&
+                  has_room_above(corner.floor, corner.walls[1], corner.rims[1]);
+         });
+}
+
+void blend_above_low_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
+  known_meetings const remembered;
+  std::vector<BODY*> left;
+  for (pocket_corner const& corner : pocket_corners_of(blended)) {
+    left.push_back(blend_on_past_corner(corner, 0, body, blend));
+    check_outcome(api_unite(blend_on_past_corner(corner, 1, body, blend), left.back()));
+  }
+  for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
+  for (BODY* each : left) check_outcome(api_intersect(each, body));
+}
 
 bool meet_at_inner_corners(ENTITY_LIST const& blended) { return !inner_corners_of(blended).empty(); }
 

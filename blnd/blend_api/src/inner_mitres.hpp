@@ -15,4 +15,10 @@ namespace qel {
 bool meet_at_inner_corners(ENTITY_LIST const& blended);
 void blend_up_to_inner_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
 
+// Whether they are rims of a pocket that meet so at all its corners, and a wall there is lower than a blend is wide, as
+// in the corners of a socket in a domed head. The springs then end on the floor before they come to the corner.
+bool meet_above_low_corners(ENTITY_LIST const& blended);
+// Each on a copy for each of its corners, on which the pocket goes on past that along its wall.
+void blend_above_low_corners(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
+
 }  // namespace qel
