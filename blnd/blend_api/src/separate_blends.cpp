@@ -89,8 +89,15 @@ EDGE* next_past_touching_outline(EDGE* edge, VERTEX const* vertex, ENTITY_LIST c
     auto const goes_on = [&](COEDGE const* before, COEDGE const* after) {
       return before->end() == vertex && dot(coedge_end_dir(before), coedge_start_dir(after)) > 0.0;
     };
-    if (goes_on(side, side->next())) return side->next()->edge();
-    if (goes_on(side->previous(), side)) return side->previous()->edge();
+    EDGE* const next = goes_on(side, side->next())       ? side->next()->edge()
+                       : goes_on(side->previous(), side) ? side->previous()->edge()
+                                                         : nullptr;
+    if (!next) continue;
+    // Where the land between the outlines is parted there, a ball would rest on its far edge, and leave the point
+    // sharp.
+    bool const is_one_land =
+        std::ranges::all_of(faces_of(next), [&](FACE const* face) { return edge->coedge(face) != nullptr; });
+    return is_one_land ? next : nullptr;
   }
   return nullptr;
 }
