@@ -606,7 +606,7 @@ class marked_blends {
 
   bool may_pass_low_steps() const {
     return !low_steps_settled::any() && may_reshape_ && blends_pass_low_steps() && is_solid_body(body_) &&
-           std::ranges::none_of(entities_, is_VERTEX);
+           std::ranges::all_of(entities_, is_EDGE);
   }
   bool come_to_low_steps() const { return may_pass_low_steps() && qel::come_to_low_steps(entities_, greatest_size()); }
   bool come_to_low_steps_first() const {
