@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
+#include "blnd/blend_stage1/far_edge_starts.hpp"
 #include "blnd/blend_stage1/passed_edges.hpp"
 #include "blnd/blend_stage1/ridge_caps.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
@@ -43,8 +44,11 @@
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/messages/intersect.hpp"
 #include "kernel/blend_surfaces/solved_slices.hpp"
+#include "kernel/boolean/boolean_api.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
+#include "kernel/boolean/known_meetings.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
@@ -212,6 +216,8 @@ class one_fix {
     untried_sections_scope const untried;
     passed_edges::watch passed;
     far_edge_chains::any_made();
+    far_edge_start::most_missed();
+    arcs_on_far_edges::any_missed();
     far_edge_follow_ons::any_made();
     far_corner_rests::any_made();
     ridge_caps::any_made();
@@ -221,8 +227,10 @@ class one_fix {
     tight_turn_stops::any_made();
     open_end_caps::any_made();
     chamfer_follow_ons::any_made();
-    run_record made = run_stages_with(pre_process_);
+    run_record made = run_held_to_far_edges();
     has_chain_on_far_edge_ = far_edge_chains::any_made();
+    far_edges_ = far_edge_start::most_missed();
+    has_arc_with_far_edges_ = arcs_on_far_edges::any_missed();
     has_followed_far_edge_ = far_edge_follow_ons::any_made();
     if (has_followed_far_edge_) note_in_record(&run_record::edge_followed);
     if (is_one_of(made.code(), {BL_CAP_COMPLEX, TVX_CAP_COMPLEX})) note_in_record(&run_record::caps_missed);
@@ -275,6 +283,24 @@ class one_fix {
     // What has kept the chain's ball from its edge says more.
     return made.cut_at_far_edge && !made.result.ok() ? tried.told : made;
   }
+
+  // What the ball takes away past the end of one far edge it leaves where it sets out on the next one.
+  bool has_missed_far_edge() const {
+    return far_edges_ > 1 && tried.told.code() == BL_BLEND_TOO_BIG && is_solid_body(blank_) &&
+           std::ranges::all_of(ents_, [](ENTITY* entity) {
+             return is_EDGE(entity) && blend_edge_convexity(static_cast<EDGE*>(entity)) == convex_edge_class;
+           });
+  }
+  bool has_missed_far_edge_of_arc() const { return has_arc_with_far_edges_ && has_missed_far_edge(); }
+  run_record run_from_each_far_edge() {
+    return record_run([&] {
+      known_meetings const remembered;
+      fix_from_far_edges(blank_, ents_, 0);
+      reject_faulty_changes(blank_);
+    });
+  }
+  bool has_arc_with_far_edges() const { return has_arc_with_far_edges_; }
+  run_record run_from_one_far_edge() { return run_stages_with(pre_process_); }
 
   // Another blend may be what leaves the ball no room. Then it rolls on as it would alone if the two are made in turn,
   // or so that they meet in ridges.
@@ -423,6 +449,33 @@ class one_fix {
     return are_near;
   }
 
+  run_record run_held_to_far_edges() {
+    arcs_on_far_edges const all;
+    return run_stages_with(pre_process_);
+  }
+
+  // From that one on.
+  void fix_from_far_edges(BODY* body, ENTITY_LIST const& ents, std::size_t which) {
+    BODY* next = nullptr;
+    ENTITY_LIST moved;
+    if (which + 1 < far_edges_) {
+      ENTITY_LIST originals{body}, copies;
+      copy_entities(originals, copies);
+      next = static_cast<BODY*>(copies.first());
+      for (ENTITY const* entity : ents) moved.add(copies[originals.lookup(entity)]);
+      for (ENTITY* entity : copies) {
+        if (!moved.contains(entity) && (is_EDGE(entity) || is_VERTEX(entity))) lose_attribs<ATTRIB_BLEND>(entity);
+      }
+    }
+    {
+      far_edge_start const start(which);
+      fix_blends_internal(ents, stage_, pre_process_, QELresabs);
+    }
+    if (!next) return;
+    fix_from_far_edges(next, moved, which + 1);
+    check_outcome(api_unite(next, body));
+  }
+
   run_record run_stages_with(bool pre_process) {
     return record_run([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
   }
@@ -476,6 +529,8 @@ class one_fix {
   bool const pre_process_;
   ENTITY_LIST passed_;
   bool has_chain_on_far_edge_ = false;
+  std::size_t far_edges_ = 0;  // Of a chain whose ball has missed one.
+  bool has_arc_with_far_edges_ = false;
   bool has_followed_far_edge_ = false;
   bool rests_across_from_far_corner_ = false;
   bool stops_at_ridge_ = false;
@@ -489,6 +544,8 @@ class one_fix {
 
 constexpr way<one_fix> ways_to_fix[] = {
     {"as asked", always, &one_fix::run_quickly, tells_its_error},
+    {"from each far edge of an arc", &one_fix::has_missed_far_edge_of_arc, &one_fix::run_from_each_far_edge},
+    {"from one far edge of an arc", &one_fix::has_arc_with_far_edges, &one_fix::run_from_one_far_edge, tells_its_error},
     {"without edges that are passed", &one_fix::has_passed_edges, &one_fix::run_without_passed_edges},
     {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
     {"from beside the edges", &one_fix::has_spine_from_afar, &one_fix::run_from_beside_edges},
@@ -508,6 +565,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
     {"as if grazing a foot", &one_fix::may_graze_a_foot, &one_fix::run_as_if_grazing},
     {"from end to end", &one_fix::may_roll_from_end_to_end, &one_fix::run_from_end_to_end},
+    {"from each far edge", &one_fix::has_missed_far_edge, &one_fix::run_from_each_far_edge},
 };
 // What is left where these were held back before.
 constexpr auto way_that_runs = [](auto run) { return *std::ranges::find(ways_to_fix, run, &way<one_fix>::run); };

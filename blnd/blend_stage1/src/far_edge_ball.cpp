@@ -4,11 +4,13 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/far_edge_starts.hpp"
 #include "blnd/blend_stage1/src/resting_ball.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -44,6 +46,7 @@ left_and_right<bool> is_past_faces(ATTRIB_FFBLEND* round, double share) {
   return {left == point_outside_face, right == point_outside_face};
 }
 
+constexpr int samples_beside_arc = 32;
 constexpr double middle = 0.5, close_to_start = 0.05, close_to_end = 0.95;
 
 // Whether it is so all along, on one side.
@@ -104,27 +107,6 @@ bool leads_to_ridge(EDGE* far, blend_seq const& seq) {
          });
 }
 
-// On what the ball rests beside the bends of the chain, where a land may be too narrow in some places only.
-std::vector<EDGE*> far_edges_beside_bends(blend_seq const& seq) {
-  std::vector<EDGE*> far;
-  for (blend_edge const* member : seq.edges()) {
-    if (is_linear_edge(member->edge)) continue;
-    ATTRIB_FFBLEND* const round = find_ffblend_attrib(member->edge);
-    for (double const share : {0.001, 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875, 0.999}) {
-      left_and_right<bool> const past = is_past_faces(round, share);
-      if (!past.left && !past.right) continue;
-      left_and_right<ENTITY*> on;
-      QELposition centre;
-      round->find_ee_ents(round->v_param_range().interpolate(share), on.left, on.right, centre);
-      for (ENTITY* support : {on.left, on.right}) {
-        EDGE* const edge = entity_cast<EDGE>(support);
-        if (edge && !touches_sequence(edge, seq) && !cuts_off(edge, member->edge)) far.push_back(edge);
-      }
-    }
-  }
-  return far;
-}
-
 // Whether the ball may make the whole chain from there. Where that comes back to its start, and is mitred with itself,
 // the ball has to run with the edges at both ends.
 bool may_set_out(ATT_BL_ENT_ENT const* ball, blend_edge const& from) {
@@ -139,9 +121,50 @@ bool meets_a_chain(blend_seq const& seq) {
   });
 }
 
+// The ball where it rests on that edge.
+ATT_BL_ENT_ENT* ball_resting_on(EDGE const* far, std::vector<ATTRIB_CONST_ROUND*> const& rounds, blend_seq const& seq) {
+  for (ATTRIB_CONST_ROUND* round : rounds) {
+    for (int i = 1; i < samples_beside_arc; ++i) {
+      double const param = round->v_param_range().interpolate(1.0 * i / samples_beside_arc);
+      ATT_BL_ENT_ENT* const ball = round->make_ent_ent_blend(param);
+      if (!ball) continue;
+      std::array<ENTITY*, 2> const on = supports_of(ball);
+      if (std::ranges::find(on, far) != on.end() && may_set_out(ball, *seq.find_edge(round->blended_edge())))
+        return ball;
+      ball->lose();
+    }
+  }
+  return nullptr;
+}
+
 }  // namespace
 
-ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
+void add_far_edges_beside_bends(blend_seq& seq) {
+  bool const is_lone = seq.first == seq.last;  // The far edges on both sides of a corner do not lead away from an arc.
+  int const samples = is_lone ? samples_beside_arc : 8;
+  for (blend_edge const* member : seq.edges()) {
+    if (is_linear_edge(member->edge)) continue;
+    ATTRIB_FFBLEND* const round = find_ffblend_attrib(member->edge);
+    for (int i = 0; i <= samples; ++i) {
+      double const share = std::clamp(1.0 * i / samples, 0.001, 0.999);
+      left_and_right<bool> const past = is_past_faces(round, share);
+      if (!past.left && !past.right) continue;
+      left_and_right<ENTITY*> on;
+      QELposition centre;
+      round->find_ee_ents(round->v_param_range().interpolate(share), on.left, on.right, centre);
+      for (ENTITY* support : {on.left, on.right}) {
+        EDGE* const edge = entity_cast<EDGE>(support);
+        if (!edge || touches_sequence(edge, seq) || (!is_lone && cuts_off(edge, member->edge))) continue;
+        if (std::ranges::find(seq.far_edges, edge) == seq.far_edges.end()) seq.far_edges.push_back(edge);
+      }
+    }
+  }
+}
+
+namespace {
+
+// The ball that the chain gets where it is not to set out on one edge rather than another.
+ATT_BL_ENT_ENT* first_ball_on_far_edge(blend_seq& seq) {
   if (seq.periodic() || (seq.first == seq.last && !meets_a_chain(seq))) return nullptr;
   ATT_BL_ENT_ENT* found = nullptr;
   double least_width = std::numeric_limits<double>::infinity();
@@ -178,11 +201,35 @@ ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
   // it rests on two edges beside each piece that is too narrow, each has such a ball by itself.
   if (goes_elsewhere || !found) seq.far_edges.clear();
   if (!seq.far_edges.empty() && find_ffblend_attrib(seq.first->edge)->convex()) {
-    for (EDGE* edge : far_edges_beside_bends(seq)) {
-      if (std::ranges::find(seq.far_edges, edge) == seq.far_edges.end()) seq.far_edges.push_back(edge);
-    }
+    add_far_edges_beside_bends(seq);
   }
   return found;
+}
+
+}  // namespace
+
+ATT_BL_ENT_ENT* ball_on_far_edge(blend_seq& seq) {
+  ATT_BL_ENT_ENT* const found = first_ball_on_far_edge(seq);
+  std::optional<std::size_t> const start = far_edge_start::current();
+  std::vector<ATTRIB_CONST_ROUND*> const rounds = start ? rounds_of_one_ball(seq) : std::vector<ATTRIB_CONST_ROUND*>();
+  if (rounds.empty()) return found;
+  if (!found && seq.first == seq.last) add_far_edges_beside_bends(seq);
+  if (seq.far_edges.empty()) return found;
+  if (found) found->lose();
+  return ball_resting_on(far_edge_at(seq, *start), rounds, seq);
+}
+
+std::vector<EDGE const*> different_far_edges(blend_seq const& seq) {
+  std::vector<EDGE const*> different;
+  for (EDGE const* far : seq.far_edges) {
+    if (std::ranges::find(different, far) == different.end()) different.push_back(far);
+  }
+  return different;
+}
+
+EDGE const* far_edge_at(blend_seq const& seq, std::size_t which) {
+  std::vector<EDGE const*> const different = different_far_edges(seq);
+  return different[std::min(which, different.size() - 1)];
 }
 
 }  // namespace qel

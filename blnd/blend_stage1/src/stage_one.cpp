@@ -11,6 +11,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
+#include "blnd/blend_stage1/far_edge_starts.hpp"
 #include "blnd/blend_stage1/src/far_edge_ball.hpp"
 #include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
@@ -258,14 +259,29 @@ bool any_support(BODY const* sheet, Test serves) {
   });
 }
 
+// Whether a ball rests on some edge to blend a convex arc.
+bool rolls_round_arc(blend_seq const& seq, BODY const* sheet) {
+  ATTRIB_FFBLEND const* const own = find_ffblend_attrib(seq.first->edge);
+  return arcs_on_far_edges::any() && balls_may_outgrow_the_faces_beside_some_edges() && !seq.periodic() &&
+         !is_linear_edge(seq.first->edge) && own && own->convex() && any_support(sheet, is_EDGE);
+}
+
 // Where a chain turns a corner between two such edges, a ball may be so wide that it leaves that corner out. It rests
 // on the first edge then, and would run on past the other one.
-void refuse_missed_far_edges(blend_seq const& seq, BODY const* sheet) {
+void refuse_missed_far_edges(blend_seq& seq, BODY const* sheet) {
+  bool const is_lone_arc = seq.first == seq.last && seq.far_edges.empty() && rolls_round_arc(seq, sheet);
+  if (is_lone_arc) add_far_edges_beside_bends(seq);
   if (seq.far_edges.size() < 2) return;
-  for (EDGE const* far : seq.far_edges) {
+  auto const is_missed = [&](EDGE const* far) {
     auto const is_far_edge = [&](ENTITY const* support) { return support == far; };
-    if (!any_support(sheet, is_far_edge) && !touches_along(sheet, far)) bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
-  }
+    return !any_support(sheet, is_far_edge) && !touches_along(sheet, far);
+  };
+  std::optional<std::size_t> const start = far_edge_start::current();
+  if (start ? !is_missed(far_edge_at(seq, *start)) : std::ranges::none_of(seq.far_edges, is_missed)) return;
+  if (is_lone_arc) arcs_on_far_edges::note_missed();
+  for (blend_seq const* each = seq.graph->seqs; each; each = each->next)
+    far_edge_start::note_missed(different_far_edges(*each).size());
+  bl_sys_error(BL_BLEND_TOO_BIG, seq.first->edge);
 }
 
 // If each edge has a ball of its own, that may have found its place beyond a straight far edge, or inside a curved
@@ -305,7 +321,7 @@ walk_end follow_graph(blend1_data& data, BODY* sheet) {
   join_touching_springs(sheet);
   if (mitred && !last.failed()) make_vertex_blends(*graph, data, sheet);
   walk_end const rest{make_all(graph->imp_atts()->pending, nullptr, data, sheet).result, data.att_list[0]};
-  for (blend_seq const* seq = graph->seqs; seq; seq = seq->next) {
+  for (blend_seq* seq = graph->seqs; seq; seq = seq->next) {
     refuse_missed_far_edges(*seq, sheet);
     refuse_cut_at_far_edges(*seq, sheet);
   }
