@@ -627,12 +627,14 @@ class marked_blends {
   // have them run on along edges that were not asked for.
   bool lie_near_joints() const { return may_reshape_ && !come_to_joints() && walls_can_be_joined(); }
   run_record run_on_whole_walls() {
+    // A wall that is made whole lies elsewhere in the body than its parts.
+    bool const as_they_lie = std::ranges::equal(in_fixing_order(body_, entities_), entities_);
     auto const blend = [&] {
       blend_whole_walls(body_, wall_joints_near(body_, entities_), entities_, [&](ENTITY_LIST const& left) {
         walls_joined const whole;
         if (!blends_on_whole_walls_are_those_of_plain_ones()) return fix_to_the_ends(body_, left, false);
         asked_blends::replacement const again(asked_);
-        fix_to_the_ends(body_, left, true);
+        fix_to_the_ends(body_, as_they_lie ? in_fixing_order(body_, left) : left, true);
       });
     };
     if (!blends_on_whole_walls_are_those_of_plain_ones()) return attempt(blend);
