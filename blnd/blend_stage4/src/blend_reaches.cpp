@@ -13,7 +13,6 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/geometry_holders.hpp"
-#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/box_tree.hpp"
@@ -156,22 +155,15 @@ class own_geometry {
 struct lost_place {
   QELposition point;
   bool tolerant;
-  bool on_round;  // as an older fillet is
 };
-
-bool lay_on_round(EDGE const* edge) {
-  return std::ranges::any_of(faces_of(edge),
-                             [](FACE const* face) { return face->geometry() && !is_PLANE(face->geometry()); });
-}
 
 std::vector<lost_place> places_lost_beside(own_geometry const& own) {
   std::vector<lost_place> places;
   for (ENTITY const* entity : entities_lost_in_board()) {
     if (VERTEX const* const vertex = entity_cast<VERTEX>(entity); vertex && vertex->geometry() && !own.has(vertex))
-      places.push_back(
-          {vertex->position(), is_TVERTEX(vertex), std::ranges::any_of(edges_around(vertex), lay_on_round)});
+      places.push_back({vertex->position(), is_TVERTEX(vertex)});
     if (EDGE const* const edge = entity_cast<EDGE>(entity); edge && edge->geometry() && !own.has(edge))
-      places.push_back({edge_mid_pos(edge), is_TEDGE(edge), lay_on_round(edge)});
+      places.push_back({edge_mid_pos(edge), is_TEDGE(edge)});
   }
   return places;
 }
@@ -187,8 +179,7 @@ std::vector<lost_place> places_lost_beside_features(own_geometry const& own) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     if (!edge || !edge->geometry() || own.has(edge) || is_of_feature(edge)) continue;
     for (double const share : {0.0, 0.5, 1.0})
-      places.push_back(
-          {edge_param_pos(edge, edge->param_range().interpolate(share)), is_TEDGE(edge), lay_on_round(edge)});
+      places.push_back({edge_param_pos(edge, edge->param_range().interpolate(share)), is_TEDGE(edge)});
   }
   return places;
 }
@@ -663,7 +654,7 @@ bool blend_reaches::include_beside(QELposition const& point) const {
 std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point) const {
   std::optional<bool> taken, is_gone;
   auto const is_outside = [&] {
-    if (!is_gone) is_gone = is_solid_body(reaches_.front().blend->body) && is_outside_body(point);
+    if (!is_gone) is_gone = is_outside_body(point);
     return *is_gone;
   };
   for (int i : near_edges_.overlapping(QELbox(point, point))) {
@@ -729,13 +720,13 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> c
                                                        std::vector<unlisted_neighbour> const& neighbours) const {
   constexpr double hardly = 0.01;
   if (!known_) return std::nullopt;
-  for (auto const& [point, tolerant, on_round] : places) {
+  for (auto const& [point, tolerant] : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
     double const tolerance = tolerant ? QELresfit : least_change_;
     std::optional<bool> const taken = is_taken_beside(point);
     if (taken.value_or(false) || is_on_body(reaches_.front().blend->body, point, tolerance)) continue;
     // A ball that has rolled on over an older fillet takes a part of that, which stands in front of its wall.
-    if (taken && on_round && include_under_new_faces(point, hardly)) continue;
+    if (taken && include_under_new_faces(point, hardly)) continue;
     // So does an edge that goes on smoothly, but bends away from the wall.
     if (taken && std::ranges::any_of(neighbours, [&](auto const& next) { return bends_away_through(next, point); }))
       continue;
