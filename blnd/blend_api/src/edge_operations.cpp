@@ -667,9 +667,16 @@ class edge_call {
   }
   bool come_to_low_steps() const { return may_lay_walls_flat() && qel::come_to_low_steps(edges_, size_in_body()); }
   bool come_to_low_steps_first() const { return may_lay_walls_flat() && low_steps_come_first(edges_, size_in_body()); }
-  run_record run_past_low_steps() { return run_past_low_steps(edge_pieces::as_listed); }
+  // The usual ways may yet make it exactly.
+  run_record run_past_low_steps() {
+    exact_fixes const exact;
+    long const held_back_before = exact_fixes::held_back();
+    run_record const made = run_past_low_steps(edge_pieces::as_listed);
+    has_passed_low_steps_in_all_ways_ = exact_fixes::held_back() == held_back_before;
+    return made;
+  }
   run_record run_past_low_steps_on_whole_edges() {
-    return run_past_low_steps(come_to_low_steps_first() ? edge_pieces::joined_if_any : edge_pieces::joined);
+    return run_past_low_steps(has_passed_low_steps_in_all_ways_ ? edge_pieces::joined_if_any : edge_pieces::joined);
   }
 
   bool lie_round_a_pad() const { return make_sides_apart_ != nullptr; }
@@ -924,6 +931,7 @@ class edge_call {
   retry_allowance::cost const spent_before_ = retry_allowance::spent_so_far();
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
+  bool has_passed_low_steps_in_all_ways_ = false;
   bool more_than_two_networks_ = false;
   bool are_rounds_ = false;
   bool has_broken_rounds_ = false;

@@ -66,6 +66,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
@@ -612,9 +613,16 @@ class marked_blends {
   bool come_to_low_steps_first() const {
     return may_pass_low_steps() && low_steps_come_first(entities_, greatest_size());
   }
-  run_record run_past_low_steps() { return run_past_low_steps(edge_pieces::as_listed); }
+  // The usual ways may yet make it exactly.
+  run_record run_past_low_steps() {
+    exact_fixes const exact;
+    long const held_back_before = exact_fixes::held_back();
+    run_record const made = run_past_low_steps(edge_pieces::as_listed);
+    has_passed_low_steps_in_all_ways_ = exact_fixes::held_back() == held_back_before;
+    return made;
+  }
   run_record run_past_low_steps_on_whole_edges() {
-    return run_past_low_steps(come_to_low_steps_first() ? edge_pieces::joined_if_any : edge_pieces::joined);
+    return run_past_low_steps(has_passed_low_steps_in_all_ways_ ? edge_pieces::joined_if_any : edge_pieces::joined);
   }
 
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
@@ -1837,6 +1845,7 @@ class marked_blends {
   bool failure_apart_is_final_ = true;
   bool has_removed_features_ = false;
   bool has_stopped_short_ = false;
+  bool has_passed_low_steps_in_all_ways_ = false;
   std::vector<failed_way> failed_alike_;
 };
 
