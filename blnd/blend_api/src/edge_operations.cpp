@@ -779,6 +779,8 @@ class edge_call {
 
   bool has_failed_in_both_orders() const { return rest_.has_value(); }
   run_record run_at_once() {
+    std::optional<networks_failed_in_both_orders> late;
+    if (has_failed_in_both_orders()) late.emplace();
     return run_exactly([&] { return record_run(make_at_once_); });
   }
 
@@ -816,7 +818,11 @@ class edge_call {
   }
 
   bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
-  run_record run_with_coarser_fixes() { return run_in_turn(edges_); }
+  run_record run_with_coarser_fixes() {
+    std::optional<networks_failed_in_both_orders> late;
+    if (has_failed_in_both_orders()) late.emplace();
+    return run_in_turn(edges_);
+  }
 
  private:
   // Whether what has failed lies apart from all others, so that their order makes no difference to it. How far those

@@ -1125,7 +1125,8 @@ class marked_blends {
   run_record run_past_narrow_lands_first() { return run_in_groups(order_past_narrow_lands); }
 
   bool have_short_uprights() const {
-    return request_under_way::is_outermost() && !networks_in_another_order::any() && may_need_no_patches() &&
+    return request_under_way::is_outermost() && !networks_in_another_order::any() &&
+           !networks_failed_in_both_orders::any() && may_need_no_patches() &&
            !order_with_uprights_first(entities_).empty();
   }
   run_record run_uprights_first() { return run_in_groups(order_with_uprights_first); }

@@ -42,6 +42,8 @@ class sequences_stay_together : public counted_scope<sequences_stay_together> {}
 class networks_made_in_turn : public counted_scope<networks_made_in_turn> {};
 // While the order of these is not the one asked for, since they could not be made in that.
 class networks_in_another_order : public counted_scope<networks_in_another_order> {};
+// While a call goes on to what is left to it when its networks could be made in neither order.
+class networks_failed_in_both_orders : public counted_scope<networks_failed_in_both_orders> {};
 
 // The bodies that were solid when a call began to make its networks one after the other. Each fix checks that they
 // still are, where it has changed them. To ask that again for the next one would take a walk over the whole body.
