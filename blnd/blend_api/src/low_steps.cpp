@@ -29,6 +29,7 @@
 #include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/slivers.hpp"
 #include "kernel/topology/split_merge.hpp"
@@ -386,6 +387,17 @@ class closed_steps {
   std::deque<closed_step> steps_;
 };
 
+// More than three faces that met in a point may not do so any more once one of them is put back. Then even those that
+// share the tolerant vertex may cross beside it.
+void reject_crossings_at_gaps(BODY const* body) {
+  ENTITY_LIST beside;
+  for (VERTEX const* vertex : vertices_of(body)) {
+    if (is_TVERTEX(vertex)) beside.add(faces_around(vertex));
+  }
+  std::vector<face_clash> const clashes = find_face_clashes(beside.array<FACE>());
+  if (!clashes.empty()) bl_sys_error(BL_BLEND_FACES_INTSECT, clashes.front().face, clashes.front().other);
+}
+
 }  // namespace
 
 bool come_to_low_steps(ENTITY_LIST const& edges, double size) {
@@ -419,6 +431,7 @@ void blend_past_low_steps(BODY* body, ENTITY_LIST const& edges, double size, edg
     blend_on_flat_walls(body, steps.edges_left(), blend_level_walls, level);
     steps.open_again(body);
     reject_faulty_changes(body);
+    reject_crossings_at_gaps(body);
   };
   outcome const made = bulletin_block([&] { blend_on(wall_level::of_most_blends); });
   if (made.ok()) return;
