@@ -553,32 +553,70 @@ bool share_uneven_land(EDGE const* first, EDGE const* second) {
   });
 }
 
+COEDGE const* closest_rim(FACE* face, QELposition const& position) {
+  COEDGE const* closest = nullptr;
+  double least = std::numeric_limits<double>::infinity();
+  for (COEDGE const* coedge : coedges_of(face)) {
+    double const distance = closest_point_on_edge(coedge->edge(), position).distance;
+    if (distance < least) std::tie(closest, least) = std::tuple(coedge, distance);
+  }
+  return closest;
+}
+
+// Where the round of an edge would by itself touch one of its faces. None where nothing tells. If the other face is too
+// narrow for it, the ball rests on the far rim of that, unless it is smooth, and does not get as far on this one.
+std::optional<QELposition> contact_on(FACE* face, EDGE const* edge, double param) {
+  std::optional<left_and_right<QELposition>> const contacts =
+      contacts_of_blend(edge, edge->sense() == REVERSED ? -param : param);
+  if (!contacts) return std::nullopt;
+  COEDGE const* const own = edge->coedge(face);
+  bool const is_left = side_coedge(edge, left_side) == own;
+  QELposition const contact = is_left ? contacts->left : contacts->right;
+  QELposition const opposite = is_left ? contacts->right : contacts->left;
+  FACE* const other = side_coedge(edge, is_left ? right_side : left_side)->face();
+  if (point_in_face(opposite, other) != point_outside_face) return contact;
+  COEDGE const* const far_rim = closest_rim(other, opposite);
+  if (!far_rim || smooth(far_rim)) return contact;
+  QELposition const root = edge_param_pos(edge, param);
+  QELvector const to_rim = closest_point_on_edge(far_rim->edge(), opposite).position - root;
+  QELunit_vector const along = normalise(contact - root);
+  double const height = std::fabs(dot(to_rim, coedge_param_norm(own, own->sense() == REVERSED ? -param : param)));
+  double const diameter = 2.0 * find<ATTRIB_CONST_ROUND>(edge)->radius();
+  return root + (dot(to_rim, along) + std::sqrt(std::max(0.0, height * (diameter - height)))) * along;
+}
+
+// Whether a point near a face is on the rim there, or past it.
+bool is_past_rim(QELposition const& point, COEDGE const* rim) {
+  edge_foot const foot = closest_point_on_edge(rim->edge(), point);
+  double const t = rim->sense() == REVERSED ? -foot.param : foot.param;
+  QELvector const inwards = cross(coedge_param_norm(rim, t), coedge_param_dir(rim, t));
+  return dot(point - foot.position, inwards) < QELresabs;
+}
+
 // Whether the second edge lies across a face from the first all along, and the round of the first would by itself leave
-// nothing of that face.
+// nothing of that face, while that of the second would leave some.
 bool uses_up_land_before(EDGE const* first, EDGE const* second) {
   constexpr double shares[] = {0.1, 0.5, 0.9};
   return std::ranges::any_of(faces_of(first), [&](FACE* between) {
     COEDGE const *const own = first->coedge(between), *const other = second->coedge(between);
     if (!own || !other) return false;
-    blend_side const side = side_coedge(first, left_side) == own ? left_side : right_side;
     return std::ranges::all_of(shares, [&](double share) {
-      double const at = first->curve_range().interpolate(share);
-      std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(first, at);
-      if (!contacts) return false;
-      edge_foot const foot = closest_point_on_edge(second, (*contacts)[side]);
+      double const param = first->param_range().interpolate(share);
+      std::optional<QELposition> const contact = contact_on(between, first, param);
+      if (!contact) return false;
+      edge_foot const foot = closest_point_on_edge(second, *contact);
       bool const is_beside =
           !same_point(foot.position, second->start_pos()) && !same_point(foot.position, second->end_pos());
-      QELposition const root = edge_param_pos(first, first->sense() == REVERSED ? -at : at);
-      bool const is_across = dot(foot.position - root, (*contacts)[side] - root) > 0.0;
-      if (!is_across || (!second->closed() && !is_beside)) return false;
-      double const t = other->sense() == REVERSED ? -foot.param : foot.param;
-      QELvector const inwards = cross(coedge_param_norm(other, t), coedge_param_dir(other, t));
-      return dot((*contacts)[side] - foot.position, inwards) < QELresabs;
+      QELposition const root = edge_param_pos(first, param);
+      bool const is_across = dot(foot.position - root, *contact - root) > 0.0;
+      if (!is_across || (!second->closed() && !is_beside) || !is_past_rim(*contact, other)) return false;
+      std::optional<QELposition> const opposite = contact_on(between, second, foot.param);
+      return opposite && !is_past_rim(*opposite, own);
     });
   });
 }
 
-// Whether one of two rounds would by itself use up the face between them.
+// Whether just one of two rounds would by itself use up the face between them.
 bool use_up_land(EDGE const* first, EDGE const* second) {
   return find<ATTRIB_CONST_ROUND>(first) && find<ATTRIB_CONST_ROUND>(second) &&
          (uses_up_land_before(first, second) || uses_up_land_before(second, first));
