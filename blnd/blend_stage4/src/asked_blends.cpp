@@ -595,6 +595,10 @@ run_record asked_blends::make_within_reach(api_step step) const {
     if (!reach_is_known_) return;
     std::vector<asked_blend> own = blends_;
     own.insert(own.end(), others_.begin(), others_.end());
+    // The rest of an edge that an earlier network has parted gets the same blend.
+    std::ranges::copy_if(all_asked(), std::back_inserter(own), [&](asked_blend const& whole) {
+      return std::ranges::find(blends_, whole.path, &asked_blend::path) != blends_.end();
+    });
     if (std::optional<QELposition> const place = place_lost_beyond(own, neighbours_)) reject(*place);
   });
 }

@@ -135,19 +135,23 @@ class own_geometry {
   explicit own_geometry(std::vector<asked_blend> const& request) {
     parts_.reserve(3 * request.size());
     for (asked_blend const& asked : request) {
-      parts_.emplace_back(asked.path, asked.edge_range.mid_pt());
-      for (APOINT const* end : {asked.end_points.start, asked.end_points.end}) parts_.emplace_back(end, 0.0);
+      parts_.emplace_back(asked.path, asked.edge_range);
+      for (APOINT const* end : {asked.end_points.start, asked.end_points.end})
+        parts_.emplace_back(end, QELinterval(0.0, 0.0));
     }
-    std::ranges::sort(parts_);
+    std::ranges::sort(parts_, {}, &part::first);
   }
 
-  bool has(VERTEX const* vertex) const { return has({vertex->geometry().get(), 0.0}); }
-  // Another edge may lie on the same curve.
-  bool has(EDGE const* edge) const { return has({edge->geometry().get(), edge->curve_range().mid_pt()}); }
+  bool has(VERTEX const* vertex) const { return has(vertex->geometry().get(), 0.0); }
+  // Another edge may lie on the same curve. But one within the range is what an earlier blend has left of it.
+  bool has(EDGE const* edge) const { return has(edge->geometry().get(), edge->curve_range().mid_pt()); }
 
  private:
-  using part = std::pair<ENTITY const*, double>;
-  bool has(part const& each) const { return std::ranges::binary_search(parts_, each); }
+  using part = std::pair<ENTITY const*, QELinterval>;
+  bool has(ENTITY const* geometry, double t) const {
+    return std::ranges::any_of(std::ranges::equal_range(parts_, geometry, {}, &part::first),
+                               [&](part const& each) { return each.second.clamp(t) == t; });
+  }
 
   std::vector<part> parts_;
 };
