@@ -817,6 +817,17 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(order); });
   }
 
+  bool have_put_off_ends_below_arms() const { return ends_below_arms::times_put_off() != times_put_off_before_; }
+  run_record run_with_ends_below_arms() {
+    ends_below_arms const ends;
+    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    if (made.result.ok()) return made;
+    ENTITY_LIST reversed = edges_;
+    reversed.reverse();
+    networks_in_another_order const other;
+    return run_exactly([&] { return run_in_turn(reversed); });
+  }
+
   bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
   run_record run_with_coarser_fixes() {
     std::optional<networks_failed_in_both_orders> late;
@@ -928,11 +939,13 @@ class edge_call {
   double const size_;
   part_maker const make_all_;
   low_steps_settled const settled_;
+  ends_below_arms_come_last const ends_come_last_;
   maker const mark_;
   in_turn_maker const make_in_turn_;
   maker const make_at_once_;
   maker const make_sides_apart_;
   long const times_parted_before_ = touching_feet_joined::times_parted();
+  long const times_put_off_before_ = ends_below_arms::times_put_off();
   long const times_passed_before_ = feet_end_where_touched::times_passed();
   retry_allowance::cost const spent_before_ = retry_allowance::spent_so_far();
   ENTITY_LIST order_that_uses_some_up_;
@@ -971,6 +984,8 @@ constexpr way<edge_call> ways_to_round[] = {
      at_any_cost},
     {"up to touching edges", &edge_call::have_passed_touching_edges, &edge_call::run_up_to_touching_edges,
      keeps_the_error, at_any_cost},
+    {"below the tops of arms", &edge_call::have_put_off_ends_below_arms, &edge_call::run_with_ends_below_arms,
+     keeps_the_error, at_any_cost},
 };
 constexpr way<edge_call> ways_to_chamfer[] = {
     {"past low steps first", &edge_call::come_to_low_steps_first, &edge_call::run_past_low_steps},
@@ -993,6 +1008,8 @@ constexpr way<edge_call> ways_to_chamfer[] = {
     {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
      at_any_cost},
     {"up to touching edges", &edge_call::have_passed_touching_edges, &edge_call::run_up_to_touching_edges,
+     keeps_the_error, at_any_cost},
+    {"below the tops of arms", &edge_call::have_put_off_ends_below_arms, &edge_call::run_with_ends_below_arms,
      keeps_the_error, at_any_cost},
 };
 

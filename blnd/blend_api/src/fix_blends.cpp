@@ -959,7 +959,7 @@ class marked_blends {
 
   bool end_beside_lower_arms() const {
     return may_retry() && may_reshape_ && tried.told.code() == BL_CAP_COMPLEX && is_solid_body(body_) &&
-           all_are(convex_edge_class) && !tops_of_arms_at_ends(entities_).empty();
+           all_are(convex_edge_class) && !tops_of_arms_at_ends(entities_).empty() && ends_below_arms::may_be_made();
   }
   run_record run_below_arm_tops() { return run_by(blend_below_arm_tops, /*parts_may_reshape=*/true); }
 

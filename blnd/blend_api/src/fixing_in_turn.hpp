@@ -44,6 +44,21 @@ class networks_made_in_turn : public counted_scope<networks_made_in_turn> {};
 class networks_in_another_order : public counted_scope<networks_in_another_order> {};
 // While a call goes on to what is left to it when its networks could be made in neither order.
 class networks_failed_in_both_orders : public counted_scope<networks_failed_in_both_orders> {};
+// While a call has other ways left, in which its blends may yet find other ends than those below lower arms.
+class ends_below_arms_come_last : public counted_scope<ends_below_arms_come_last> {};
+// While it lets them end there after all.
+class ends_below_arms : public counted_scope<ends_below_arms> {
+ public:
+  static bool may_be_made() {
+    bool const may = any() || !ends_below_arms_come_last::any();
+    if (!may) ++times_put_off_;
+    return may;
+  }
+  static long times_put_off() { return times_put_off_; }
+
+ private:
+  static inline long times_put_off_ = 0;
+};
 
 // The bodies that were solid when a call began to make its networks one after the other. Each fix checks that they
 // still are, where it has changed them. To ask that again for the next one would take a walk over the whole body.
