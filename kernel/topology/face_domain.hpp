@@ -87,7 +87,7 @@ class face_domain {
   point_face_containment classify(QELposition const& position, QELpar_pos const* guess = nullptr) const;
 
   // The stretches within the face of the parameter line that runs in a direction, at a value of the other parameter.
-  // Their ends are good to a small share of the length of the piece that they are on.
+  // Their ends are good to a small share of the length of the piece that they are on, and of the span.
   std::vector<QELinterval> inside_spans(int running_direction, double other_value) const;
   // A point well inside a bounded face; each attempt gives another. None if the attempt misses the face.
   std::optional<QELpar_pos> interior_point(int attempt = 0) const;

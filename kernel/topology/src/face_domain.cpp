@@ -384,18 +384,32 @@ std::vector<QELinterval> face_domain::inside_spans(int running_direction, double
 
   struct boundary_crossing {
     double u;
+    double error;
     int step;  // of the winding number
+    boundary_piece const* piece;
   };
   std::vector<boundary_crossing> crossings;
-  std::vector<double> breaks{whole.start_pt(), whole.end_pt()};
   for (int const index : piece_tree_.overlapping(as_box(line.u_range(), line.v_range()))) {
     boundary_piece const& piece = pieces_[index];
     bool const starts_below = piece.from.uv[fixed] <= value;
     if (starts_below == (piece.to.uv[fixed] <= value)) continue;
-    double const crossing = rough_crossing_of_piece(chart_, piece, fixed, value).other;
-    crossings.push_back({crossing, starts_below ? -orientation_ : orientation_});
-    breaks.push_back(whole.clamp(reduce_to_range(whole, chart_.period(running_direction), crossing)));
+    auto const [u, error] = rough_crossing_of_piece(chart_, piece, fixed, value);
+    crossings.push_back({u, error, starts_below ? -orientation_ : orientation_, &piece});
   }
+  // Where a face is narrow and its pieces are long, a rough end might lie beyond the other one.
+  std::ranges::sort(crossings, {}, &boundary_crossing::u);
+  for (std::size_t i = 1; i < crossings.size(); ++i) {
+    boundary_crossing &one = crossings[i - 1], &next = crossings[i];
+    if (next.u - one.u > std::max(one.error, next.error)) continue;
+    for (boundary_crossing* each : {&one, &next}) {
+      if (each->error == 0.0) continue;
+      each->u = crossing_of_piece(chart_, *each->piece, fixed, value).uv[running_direction];
+      each->error = 0.0;
+    }
+  }
+  std::vector<double> breaks{whole.start_pt(), whole.end_pt()};
+  for (boundary_crossing const& each : crossings)
+    breaks.push_back(whole.clamp(reduce_to_range(whole, chart_.period(running_direction), each.u)));
   std::ranges::sort(breaks);
   // Along a line of constant v the crossings themselves tell; see winding().
   auto const is_inside = [&](QELpar_pos const& probe) {
