@@ -928,20 +928,23 @@ void divide_chains(ENTITY_LIST const& entities) {
 
 void fix_in_ridges(failed_request const& request) {
   divide_chains(request.entities);
-  ENTITY_LIST const convex = of_convex_networks(request.entities);
-  std::vector<std::pair<awaited_entity, resting_places>> others;
-  for (ENTITY* entity : without(request.entities, convex)) others.emplace_back(entity, entity);
   auto const fix = [&](ENTITY_LIST const& entities, edge_convexity_class kind) {
     if (entities.empty()) return;
     fix_crossing_blends(request.body, entities, kind == convex_edge_class, [&](BODY* body, ENTITY_LIST const& asked) {
       return fix_what_fits(request, body, asked, kind);
     });
   };
-  fix(convex, convex_edge_class);
-  ENTITY_LIST left;
-  for (auto const& [each, places] : others) {
-    if (each.is_used_up() || places.are_taken(each.pieces())) bl_sys_error(BL_UNFIN_SHEET);
-    left.add(each.pieces());
+  ENTITY_LIST left = request.entities;
+  // A round that uses its face up makes the concave edge beyond it convex, if its ball rests there.
+  for (ENTITY_LIST convex = of_convex_networks(left); !convex.empty(); convex = of_convex_networks(left)) {
+    std::vector<std::pair<awaited_entity, resting_places>> others;
+    for (ENTITY* entity : without(left, convex)) others.emplace_back(entity, entity);
+    fix(convex, convex_edge_class);
+    left = ENTITY_LIST();
+    for (auto const& [each, places] : others) {
+      if (each.is_used_up() || places.are_taken(each.pieces())) bl_sys_error(BL_UNFIN_SHEET);
+      left.add(each.pieces());
+    }
   }
   fix(left, concave_edge_class);
 }
