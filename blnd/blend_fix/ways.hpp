@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
@@ -14,11 +15,12 @@
 namespace qel {
 
 // `Request` is what is to be made. It has a `title` for the trace, and a member `tried` for the conditions to look at.
-template <class Request>
+// The functions of its ways are its members, or take it if they are too many for one class.
+template <class Request, class Condition = bool (Request::*)() const, class Run = run_record (Request::*)()>
 struct way {
   char const* name;
-  bool (Request::*applies)() const;
-  run_record (Request::*run)();
+  Condition applies;
+  Run run;
   bool tells_error = false;    // If all ways fail, the caller gets the error of the last such one.
   bool ignores_costs = false;  // It is tried even if the allowance is used up. So is one that applies always.
 };
@@ -32,21 +34,21 @@ struct failed_runs {
 };
 
 // A request that is made a second time may know how a way has failed before.
-template <class Request>
-run_record run_way(way<Request> const& each, Request& request) {
+template <class Way, class Request>
+run_record run_way(Way const& each, Request& request) {
   if constexpr (requires { request.run_or_recall(each); }) {
     return request.run_or_recall(each);
   } else {
-    return (request.*each.run)();
+    return std::invoke(each.run, request);
   }
 }
 
-template <class Request, std::size_t count>
-outcome try_ways(way<Request> const (&ways)[count], Request& request) {
+template <class Way, class Request, std::size_t count>
+outcome try_ways(Way const (&ways)[count], Request& request) {
   failed_runs& tried = request.tried;
-  for (way<Request> const& each : ways) {
+  for (Way const& each : ways) {
     bool const affordable = !each.applies || each.ignores_costs || tried.allowance.left();
-    if (!affordable || (each.applies && !(request.*each.applies)())) continue;
+    if (!affordable || (each.applies && !std::invoke(each.applies, request))) continue;
     QEL_TRACE(blending_module_header, 10, "\n%s, %s", Request::title, each.name);
     run_record const made = run_way(each, request);
     if ((made.result.ok() && !made.is_provisional) || made.is_final) return made.result;

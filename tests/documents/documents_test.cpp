@@ -73,7 +73,7 @@ std::vector<std::string> rows_below(std::vector<std::string> const& page, std::s
 }
 
 TEST(Documents, WaysAreThoseOfTheCode) {
-  std::regex const title(R"(constexpr way<\w+> (\w+)\[\] = \{)"), way(R"x(\{"([^"]+)", .*)x");
+  std::regex const title(R"(constexpr way\S* (\w+)\[\] = \{)"), way(R"x(\{"([^"]+)", .*)x");
   std::vector<std::string> const page = lines_of(root / "docs/internals/methods.md");
   int tables = 0;
   for (auto const& entry : fs::recursive_directory_iterator(root / "blnd")) {
