@@ -82,6 +82,8 @@ class asked_blends {
 
   // Lets the requests under way know of blends that are carried on along edges that were not listed.
   static void note_carried(ENTITY_LIST const& edges);
+  // The same of edges that are to get no blend, as their walls are made tangent for good.
+  static void note_smoothed(ENTITY_LIST const& edges);
 
  private:
   void reject_unless_made() const;
@@ -96,7 +98,8 @@ class asked_blends {
   std::vector<CURVE const*> made_before_;  // under the edges of other networks that were blended in earlier steps
   std::vector<unlisted_neighbour> neighbours_;
   std::vector<asked_blend> turnings_;  // what the blends would be along the unlisted edges across their ends
-  bool reach_is_known_ = true;         // of all blends that are to be made
+  std::vector<CURVE const*> smoothed_;
+  bool reach_is_known_ = true;  // of all blends that are to be made
 };
 
 }  // namespace qel

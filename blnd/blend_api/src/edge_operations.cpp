@@ -21,6 +21,7 @@
 #include "blnd/blend_api/src/pad_lands.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
+#include "blnd/blend_api/src/tangent_walls.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -536,9 +537,23 @@ void hold_together(ENTITY_LIST const& edges, chamfer_sizes meaning, bool several
   check_outcome(asked_blends(edges, meaning, asked_blends::parts::are_apart).make(make_in_turn).result);
 }
 
+// A joint at which the walls are to stay tangent has no chamfer, so the chains of the others do not turn off there.
+outcome mark_chamfers(ENTITY_LIST const& edges, double left_range, double right_range) {
+  ENTITY_LIST joints, others;
+  for (EDGE* edge : edges.array<EDGE>()) {
+    double const scale = get_owner_transf(edge).scaling(), left = left_range / scale, right = right_range / scale;
+    bool const is_joint = left_range != right_range && walls_may_be_made_tangent() &&
+                          has_no_place_for_chamfer(edge, left, right) && has_no_place_for_chamfer(edge, right, left);
+    (is_joint ? joints : others).add(edge);
+  }
+  if (joints.empty() || others.empty()) return api_set_const_chamfers(edges, left_range, right_range);
+  check_outcome(api_set_const_chamfers(others, left_range, right_range));
+  return api_set_const_chamfers(joints, left_range, right_range);
+}
+
 // Of equally urgent graphs, that of the first edge comes first.
 void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_range, in_turn_notes& notes) {
-  check_outcome(api_set_const_chamfers(edges, left_range, right_range));
+  check_outcome(mark_chamfers(edges, left_range, right_range));
   bool const ordered = chamfers_start_with_the_most_urgent_network();
   blend_request request(edges, ordered);
   std::vector<ENTITY_LIST> const graphs = request.graphs();
@@ -576,7 +591,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
 
 // Networks that are to be measured by the rules of the extended interface must not get the sizes of the standard one.
 outcome chamfer_at_once(ENTITY_LIST const& edges, double left_range, double right_range) {
-  check_outcome(api_set_const_chamfers(edges, left_range, right_range));
+  check_outcome(mark_chamfers(edges, left_range, right_range));
   if (!api_tvk_chamfer_edges_callback || !chamfers_keep_their_measure() || !is_tvk_chamfer_graph(edges))
     return fix_at_once(edges);
   if (!std::ranges::all_of(blend_request(edges, false).graphs(), is_tvk_chamfer_graph)) return GEOMHUSK_WRONG_ENTITY;
@@ -1057,7 +1072,7 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     chamfer_in_turn(in_order, left_range, right_range, notes);
     return outcome();
   };
-  auto const mark = [&] { return api_set_const_chamfers(edges, left_range, right_range); };
+  auto const mark = [&] { return mark_chamfers(edges, left_range, right_range); };
   auto const make_all = [&](ENTITY_LIST const& left) { return chamfer_edges(left, left_range, right_range); };
   edge_call call(edges, std::max(left_range, right_range), make_all, mark, make_in_turn,
                  [&] { return chamfer_at_once(edges, left_range, right_range); });

@@ -9,8 +9,11 @@
 
 #include "blnd/blend_api/src/moved_boundaries.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/tolerances.hpp"
@@ -183,6 +186,14 @@ bool is_almost_tangent(EDGE const* edge) {
   return is_manifold(edge->coedge()) && angle_across(edge) < res_near_tangent.value();
 }
 
+// Whether nothing can be made of the blend of such a joint.
+bool stays_tangent(EDGE const* joint) {
+  if (angle_across(joint) < tangent_mark_angle) return true;
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(joint);
+  return is_ATTRIB_CONST_CHAMFER(blend) && has_no_place_for_chamfer(joint, blend->lateral_size(joint->coedge()),
+                                                                    blend->lateral_size(joint->coedge()->partner()));
+}
+
 class tangent_walls {
  public:
   explicit tangent_walls(ENTITY_LIST const& blended) {
@@ -192,8 +203,7 @@ class tangent_walls {
         for (EDGE const* upright : edges_around(vertex)) {
           if (is_almost_tangent(upright) &&
               (angle_across(upright) > QELresnor || compute_edge_error(upright) > QELresabs) &&
-              (!blended.contains(upright) || angle_across(upright) < tangent_mark_angle) &&
-              parts_blends(upright, vertex, blended))
+              (!blended.contains(upright) || stays_tangent(upright)) && parts_blends(upright, vertex, blended))
             add_round(upright);
         }
       }
@@ -204,8 +214,12 @@ class tangent_walls {
   }
 
   bool are_suitable() const { return are_suitable_; }
-  bool have_joints_in(ENTITY_LIST const& blended) const {
-    return std::ranges::any_of(joints_, [&](joint const& each) { return blended.contains(each.edge); });
+  ENTITY_LIST joints_in(ENTITY_LIST const& blended) const {
+    ENTITY_LIST found;
+    for (joint const& each : joints_) {
+      if (blended.contains(each.edge)) found.add(each.edge);
+    }
+    return found;
   }
   bool are_outgrown_by(ENTITY_LIST const& blended) const {
     return std::ranges::any_of(walls_, [&](round_wall const& wall) {
@@ -507,17 +521,28 @@ class tangent_walls {
 
 }  // namespace
 
+// The normals at the two sides of the chamfer must meet, and before the axis of either wall.
+bool has_no_place_for_chamfer(EDGE const* joint, double size, double partner_size) {
+  if (!joint->geometry() || !is_almost_tangent(joint)) return false;
+  COEDGE const* const coedge = joint->coedge();
+  double const inwards = blend_edge_convexity(joint) == concave_edge_class ? -1.0 : 1.0;
+  double const bend = inwards * coedge_mid_cross(coedge), partner_bend = inwards * coedge_mid_cross(coedge->partner());
+  double const turn = angle_across(joint) + size * bend + partner_size * partner_bend;
+  return turn <= 0.0 || (size + partner_size) * std::max(bend, partner_bend) >= turn;
+}
+
 bool lie_on_almost_tangent_walls(ENTITY_LIST const& blended) { return tangent_walls(blended).are_suitable(); }
 
 bool need_tangent_walls(ENTITY_LIST const& blended) {
   tangent_walls const walls(blended);
-  return walls.are_suitable() && (walls.have_joints_in(blended) || walls.are_outgrown_by(blended));
+  return walls.are_suitable() && (!walls.joints_in(blended).empty() || walls.are_outgrown_by(blended));
 }
 
 void blend_on_tangent_walls(BODY* body, ENTITY_LIST const& blended,
                             std::function<void(ENTITY_LIST const&)> const& blend) {
   tangent_walls walls(blended);
   if (!walls.are_suitable()) bl_sys_error(BL_UNFIN_SHEET);
+  asked_blends::note_smoothed(walls.joints_in(blended));
   walls.make_tangent();
   ENTITY_LIST const others = walls.without_joints(blended);
   blend(others);

@@ -4,8 +4,8 @@
 // So the round walls are made tangent while the blends are made, and then put back. Where a blend comes to one, its
 // edge is tolerant.
 //
-// Where the joint of two walls was listed, too, as with all edges of a body, its blend would be narrower than anything
-// can be made. There the walls stay tangent.
+// Where the joint of two walls was listed, too, as with all edges of a body, its round would be narrower than anything
+// can be made, and its chamfer may have no place. There the walls stay tangent.
 #pragma once
 
 #include <functional>
@@ -13,7 +13,12 @@
 namespace qel {
 
 class BODY;
+class EDGE;
 class ENTITY_LIST;
+
+// Whether the walls of such a joint curve by more within the width of a chamfer than they bend at its edge. The sizes
+// are those on the faces of its coedge and of the partner of that.
+bool has_no_place_for_chamfer(EDGE const* joint, double size, double partner_size);
 
 // Whether there are any at the corners between these, which can be made tangent.
 bool lie_on_almost_tangent_walls(ENTITY_LIST const& blended);

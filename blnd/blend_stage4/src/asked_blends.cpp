@@ -535,6 +535,12 @@ void asked_blends::note_carried(ENTITY_LIST const& edges) {
     request->others_.insert(request->others_.end(), carried.begin(), carried.end());
 }
 
+void asked_blends::note_smoothed(ENTITY_LIST const& edges) {
+  for (asked_blends* request = innermost_; request; request = request->outer_) {
+    for (EDGE const* edge : edges.array<EDGE>()) request->smoothed_.push_back(edge->geometry());
+  }
+}
+
 std::vector<asked_blend> asked_blends::all_asked() const {
   std::vector<asked_blend> all;
   for (asked_blends const* request = this; request; request = request->outer_) {
@@ -549,6 +555,8 @@ void asked_blends::reject_unless_made() const {
   changed_faces const changed;
   changed_edges const edges;
   for (asked_blend const& asked : blends_) {
+    // Where that was undone, the curve has come back.
+    if (asked.path->is_lost() && std::ranges::find(smoothed_, asked.path) != smoothed_.end()) continue;
     reject_lost_stops(blends_, asked);
     reject_meeting_stops(asked);
     reject_run_over(blends_, changed, asked);
