@@ -34,6 +34,20 @@ void keep_marks_of(ENTITY_LIST const& blended, BODY const* body) {
   }
 }
 
+BODY* copy_without_marks(BODY const* body) {
+  BODY* const copy = copy_body_from_body(body);
+  keep_marks_of({}, copy);
+  return copy;
+}
+
+ENTITY_LIST marked_edges_of(BODY const* body) {
+  ENTITY_LIST marked;
+  for (EDGE* edge : edges_of(body)) {
+    if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+  }
+  return marked;
+}
+
 namespace {
 
 // What is told apart at a finer resolution may still be one point at the caller's.
@@ -105,14 +119,12 @@ struct before_and_after {
 // Makes the listed blends in the body, and the others in a copy.
 before_and_after fix_others_apart(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others,
                                   fix_all const& fix, fix_all const& fix_others) {
-  ENTITY_LIST originals{body}, copies, same{body}, second;
+  ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
-  copy_entities(same, second);
-  auto *const changed = static_cast<BODY*>(copies.first()), *const whole = static_cast<BODY*>(second.first());
+  BODY *const changed = static_cast<BODY*>(copies.first()), *const whole = copy_without_marks(body);
   ENTITY_LIST moved;
   for (ENTITY const* entity : others) moved.add(copies[originals.lookup(entity)]);
   keep_marks_of(moved, changed);
-  keep_marks_of({}, whole);
   for (ENTITY* entity : others) {
     if (!entities.contains(entity)) lose_attribs<ATTRIB_BLEND>(entity);
   }
@@ -164,15 +176,10 @@ before_and_after blend_reshaped_copy(BODY* body, ENTITY_LIST const& blended, fix
   for (ENTITY* entity : own) {
     if (!entity->is_lost()) marked.add(entity);
   }
-  for (EDGE* edge : edges_of(copy)) {
-    if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
-  }
+  marked.add(marked_edges_of(copy));
   if (marked.empty()) bl_sys_error(BL_UNFIN_SHEET);
 
-  ENTITY_LIST reshaped{copy}, unblended;
-  copy_entities(reshaped, unblended);
-  auto* const before = static_cast<BODY*>(unblended.first());
-  keep_marks_of({}, before);
+  BODY* const before = copy_without_marks(copy);
   fix(copy, marked);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   return {before, copy};

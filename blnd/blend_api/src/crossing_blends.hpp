@@ -15,6 +15,8 @@ class EDGE;
 
 // Takes the marks of all other blends off the body.
 void keep_marks_of(ENTITY_LIST const& blended, BODY const* body);
+BODY* copy_without_marks(BODY const* body);
+ENTITY_LIST marked_edges_of(BODY const* body);
 
 // Makes those of the listed blends that it can in the body, and answers the others.
 using fix_some = std::function<ENTITY_LIST(BODY* body, ENTITY_LIST const& entities)>;

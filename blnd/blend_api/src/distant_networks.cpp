@@ -7,8 +7,8 @@
 
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
-#include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
+#include "blnd/blend_api/src/later_holes.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"

@@ -158,8 +158,7 @@ void keep_in_front_of(FACE const* face, QELposition const& near, BODY* piece) {
 
 // What stands on the face beyond the corner, up to the walls at which the blends end.
 BODY* piece_past(inner_corner const& corner, FACE const* face, BODY const* whole) {
-  BODY* const piece = copy_body_from_body(whole);
-  keep_marks_of({}, piece);
+  BODY* const piece = copy_without_marks(whole);
   keep_in_front_of(face, corner.place, piece);
   for (land const& each : corner.lands) {
     if (each.wall) keep_in_front_of(each.wall, corner.place, piece);
@@ -251,8 +250,7 @@ BODY* blend_on_whole_face(FACE const* face, std::vector<inner_corner> const& cor
     floors.push_back(floor.face);
     deepen_below(corner, floor, copy);
   }
-  BODY* const whole = copy_body_from_body(copy);
-  keep_marks_of({}, whole);
+  BODY* const whole = copy_without_marks(copy);
   for (inner_corner const& corner : corners) {
     if (corner.land_on(face)) check_outcome(api_subtract(piece_past(corner, face, whole), copy));
   }
@@ -282,12 +280,6 @@ BODY* blend_on_whole_face(FACE const* face, std::vector<inner_corner> const& cor
     set_const_chamfers(marked, size_in_space, size_in_space);
   }
   blend(copy, marked);
-  return copy;
-}
-
-BODY* copy_without_marks(BODY const* body) {
-  BODY* const copy = copy_body_from_body(body);
-  keep_marks_of({}, copy);
   return copy;
 }
 

@@ -138,10 +138,7 @@ BODY* make_box(QELposition const& centre, QELunit_vector const& up, double heigh
 
 // Carries the faces round the corner on through the wall.
 void carry_on_past(near_wall const& wall, BODY* copy, bool convex) {
-  ENTITY_LIST originals{copy}, copies;
-  copy_entities(originals, copies);
-  auto* const whole = static_cast<BODY*>(copies.first());
-  keep_marks_of({}, whole);
+  BODY* const whole = copy_without_marks(copy);
   BODY* const piece = make_box(wall.corner, wall.ahead, wall.way, wall.reach, copy);
   check_outcome(convex ? api_intersect(whole, piece) : api_subtract(whole, piece));
   for (FACE* face : faces_of(piece)) {

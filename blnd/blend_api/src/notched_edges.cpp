@@ -280,13 +280,6 @@ void reject_ends_without_wall(walled_space const& space, BODY const* change) {
   }
 }
 
-BODY* copy_of(BODY* body) {
-  ENTITY_LIST originals{body}, copies;
-  copy_entities(originals, copies);
-  keep_marks_of({}, static_cast<BODY*>(copies.first()));
-  return static_cast<BODY*>(copies.first());
-}
-
 bool is_plane_or_round(FACE const* face) {
   surface const& shape = face->geometry()->equation();
   return SUR_is_plane(shape) || (SUR_is_cone(shape) && as<cone>(shape).circular());
@@ -337,10 +330,11 @@ BODY* make_patch(notch const& each, BODY* body) {
   BODY* const space = space_between_walls(each).body;
   place_like(patch, body);
   place_like(space, body);
-  BODY* const spill = copy_of(patch);
+  BODY* const spill = copy_without_marks(patch);
   check_outcome(api_subtract(space, spill));
   if (spill->lump())
-    check_outcome(each.is_hole ? api_subtract(copy_of(body), spill) : api_intersect(copy_of(body), spill));
+    check_outcome(each.is_hole ? api_subtract(copy_without_marks(body), spill)
+                               : api_intersect(copy_without_marks(body), spill));
   spill->lump() ? check_outcome(api_subtract(spill, patch)) : delete_body(spill);
   return patch;
 }

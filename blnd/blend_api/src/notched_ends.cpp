@@ -194,10 +194,7 @@ void blend_below_notched_ends(BODY* body, ENTITY_LIST const& blended, fix_all co
   fill_on_reshaped_copy(
       body, blended, blend,
       [&](BODY* copy) {
-        ENTITY_LIST marked;
-        for (EDGE* edge : edges_of(copy)) {
-          if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
-        }
+        ENTITY_LIST const marked = marked_edges_of(copy);
         while (std::optional<end_notch> const notch = find_notch(marked)) {
           if (static_cast<int>(fronts.size()) == most_notches) bl_sys_error(BL_UNFIN_SHEET);
           fronts.push_back(make_front(*notch, extent, body));

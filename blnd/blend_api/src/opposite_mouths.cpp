@@ -190,11 +190,7 @@ std::optional<short_hole> hole_with_older_round(ENTITY_LIST const& blended) {
 
 // What lies round the hole in its land, led on inwards.
 BODY* make_continuation(short_hole const& hole, BODY* body) {
-  ENTITY_LIST originals{body}, copies;
-  copy_entities(originals, copies);
-  auto* const part = static_cast<BODY*>(copies.first());
-  keep_marks_of({}, part);
-
+  BODY* const part = copy_without_marks(body);
   double const reach = hole.mouths[0].reach;
   double const beside = std::numbers::sqrt2 * reach;  // Few features end just there.
   double const end = hole.land().interpolate(0.75);

@@ -369,14 +369,6 @@ bool touches_only_beyond_gaps(EDGE const* edge) {
   });
 }
 
-BODY* copy_without_marks(BODY* body) {
-  ENTITY_LIST originals{body}, copies;
-  copy_entities(originals, copies);
-  auto* const copy = static_cast<BODY*>(copies.first());
-  keep_marks_of({}, copy);
-  return copy;
-}
-
 // Of what leads on from the faces of a recess.
 std::vector<QELposition> places_beyond(recess const& found) {
   std::vector<QELposition> places;

@@ -5,6 +5,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
+#include "blnd/blend_api/src/later_holes.hpp"
 #include "blnd/blend_api/src/marked_blends.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
 #include "blnd/blend_api/src/opposite_mouths.hpp"

@@ -6,6 +6,7 @@
 #include "blnd/blend_api/src/corner_features.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
+#include "blnd/blend_api/src/filled_corner_features.hpp"
 #include "blnd/blend_api/src/marked_blends.hpp"
 #include "blnd/blend_api/src/notched_corners.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
