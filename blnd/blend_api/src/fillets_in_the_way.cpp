@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
-#include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/chamfer_setters.hpp"

@@ -7,7 +7,7 @@
 
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
-#include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/crossing_pairs.hpp"
 #include "blnd/blend_api/src/narrow_blends.hpp"
 #include "blnd/blend_api/src/patched_corners.hpp"
 #include "blnd/blend_api/src/request_under_way.hpp"

@@ -7,8 +7,10 @@
 #include <vector>
 
 #include "blnd/blend_api/edge_utilities.hpp"
-#include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/crossing_pairs.hpp"
+#include "blnd/blend_api/src/joined_parts.hpp"
 #include "blnd/blend_api/src/mix_groups.hpp"
+#include "blnd/blend_api/src/parts_in_turn.hpp"
 #include "blnd/blend_api/src/rounded_flats.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"

@@ -5,7 +5,8 @@
 
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/src/fixing_at_once.hpp"
-#include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/lands_between.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_api/src/ways_to_blend.hpp"
 #include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

@@ -9,7 +9,7 @@
 
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
-#include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"

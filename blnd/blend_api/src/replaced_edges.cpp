@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/joined_parts.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/surface.hpp"

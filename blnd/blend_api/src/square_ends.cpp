@@ -11,6 +11,7 @@
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
@@ -203,6 +204,17 @@ void end_square(ENTITY_LIST const& blended) { set_stop_angles(ends_with(blended,
 
 static bool ends_between_opposite_blends(ATTRIB_FFBLEND const& blend, blend_end end) {
   return ends_square(blend, end) && comes_between_opposite_blends(blend.blended_edge(), end);
+}
+
+fix_all fix_to_square_ends(fix_all const& fix) {
+  return [fix](BODY* body, ENTITY_LIST const& part) {
+    asked_blends const asked(part);
+    run_record const made = asked.make([&] { fix(body, part); });
+    if (made.result.ok()) return;
+    if (!may_end_square(part)) check_outcome(made.result);
+    end_square(part);
+    check_outcome(asked.make([&] { fix(body, part); }).result);
+  };
 }
 
 bool may_end_square_on_one_side(ENTITY_LIST const& blended) {

@@ -1,6 +1,7 @@
 // Stops right at the end of an edge. They keep a blend from running on, and take nothing from it.
 #pragma once
 
+#include "blnd/blend_api/src/crossing_blends.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
@@ -20,6 +21,8 @@ void drop_stops_at_edge_ends(ENTITY_LIST const& blended);
 bool may_end_square(ENTITY_LIST const& blended);
 // Puts square stops there.
 void end_square(ENTITY_LIST const& blended);
+// Lets blends that find no end when they are made as asked have square ones.
+fix_all fix_to_square_ends(fix_all const& fix);
 
 // Whether the edge runs on between older blends of the other convexity. Over those of its own, the blend can go on.
 bool comes_between_opposite_blends(EDGE* edge, blend_end end);
