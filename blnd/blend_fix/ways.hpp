@@ -33,6 +33,15 @@ struct failed_runs {
   run_record latest{};
 };
 
+// Runs a way that costs nothing if it fails: those below it are to get as far as without it.
+template <class Run>
+run_record run_free_of_charge(Run run) {
+  retry_allowance::cost const before = retry_allowance::spent_so_far();
+  run_record const made = run();
+  if (!made.result.ok()) retry_allowance::give_back_since(before);
+  return made;
+}
+
 // A request that is made a second time may know how a way has failed before.
 template <class Way, class Request>
 run_record run_way(Way const& each, Request& request) {
@@ -43,10 +52,10 @@ run_record run_way(Way const& each, Request& request) {
   }
 }
 
-template <class Way, class Request, std::size_t count>
-outcome try_ways(Way const (&ways)[count], Request& request) {
+template <class Ways, class Request>
+outcome try_ways(Ways const& ways, Request& request) {
   failed_runs& tried = request.tried;
-  for (Way const& each : ways) {
+  for (auto const& each : ways) {
     bool const affordable = !each.applies || each.ignores_costs || tried.allowance.left();
     if (!affordable || (each.applies && !std::invoke(each.applies, request))) continue;
     QEL_TRACE(blending_module_header, 10, "\n%s, %s", Request::title, each.name);

@@ -48,11 +48,7 @@ class networks_in_turn {
            (is_of_kind(request_.entities, convex_edge_class) || is_of_kind(request_.entities, concave_edge_class));
   }
   run_record run_each_as_alone() {
-    retry_allowance::cost const before = retry_allowance::spent_so_far();
-    run_record const made = run_by_networks_in(ways_for_the_first::any);
-    // The later ways are to get as far as without this one.
-    if (!made.result.ok()) retry_allowance::give_back_since(before);
-    return made;
+    return run_free_of_charge([&] { return run_by_networks_in(ways_for_the_first::any); });
   }
 
   // Not every blend can be joined to those that use its stop up. It is made after them instead, and runs into what they

@@ -18,6 +18,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/request_start.hpp"
@@ -218,11 +219,9 @@ bool failed_group::fixes_ridges_for_mitres() const {
 
 bool failed_group::fixes_sequences_past_face_between() const {
   if (!has_solid() || !are_constant_rounds(group) || !cross_beyond_the_face_between(group)) return false;
-  retry_allowance::cost const before = retry_allowance::spent_so_far();
   auto const fix_part = [&](BODY const*, ENTITY_LIST const& part) { fix(part); };
-  bool const made = record_run([&] { blend_sequences_apart(body_for_copies, group, fix_part); }).result.ok();
-  if (!made) retry_allowance::give_back_since(before);
-  return made;
+  auto const fix_apart = [&] { blend_sequences_apart(body_for_copies, group, fix_part); };
+  return run_free_of_charge([&] { return record_run(fix_apart); }).result.ok();
 }
 
 // On what the first of two equals has left of the face between them, the ball of the other may find another place.

@@ -12,6 +12,7 @@
 #include "blnd/blend_api/src/flat_walls.hpp"
 #include "blnd/blend_api/src/tangent_walls.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/tolerances.hpp"
@@ -437,6 +438,18 @@ void blend_past_low_steps(BODY* body, ENTITY_LIST const& edges, double size, edg
   if (made.ok()) return;
   if (!is_blended) check_outcome(made);
   blend_on(wall_level::farthest_in);
+}
+
+run_record low_step_passes::run_exactly(pass const& run) {
+  exact_fixes const exact;
+  long const held_back_before = exact_fixes::held_back();
+  run_record const made = run(edge_pieces::as_listed);
+  has_held_nothing_back_ = exact_fixes::held_back() == held_back_before;
+  return made;
+}
+
+run_record low_step_passes::run_on_whole_edges(pass const& run) const {
+  return run(has_held_nothing_back_ ? edge_pieces::joined_if_any : edge_pieces::joined);
 }
 
 }  // namespace qel

@@ -6,6 +6,7 @@
 
 #include <functional>
 
+#include "blnd/blend_util_init/run_record.hpp"
 #include "kernel/base/counted_scope.hpp"
 
 namespace qel {
@@ -22,6 +23,18 @@ enum class edge_pieces { as_listed, joined, joined_if_any };
 // `blend` is given the edges that are left.
 void blend_past_low_steps(BODY* body, ENTITY_LIST const& edges, double size, edge_pieces pieces,
                           std::function<void(ENTITY_LIST const&)> const& blend);
+
+// A request has two ways to pass them. In the first, nothing is made at a coarser resolution, for the usual ways may
+// yet make it exactly. The second, after those, is for all of an edge that only a step has divided.
+class low_step_passes {
+ public:
+  using pass = std::function<run_record(edge_pieces pieces)>;
+  run_record run_exactly(pass const& run);
+  run_record run_on_whole_edges(pass const& run) const;
+
+ private:
+  bool has_held_nothing_back_ = false;
+};
 
 // Whoever has looked for such steps keeps those that it calls from doing so again.
 class low_steps_settled : public counted_scope<low_steps_settled> {};

@@ -9,6 +9,7 @@
 
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/low_steps.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
@@ -60,7 +61,7 @@ class marked_blends {
   std::optional<tunnels_kept> tunnels_stay;
   ENTITY_LIST failed_apart;  // a network that none of the others has kept from being made
   bool failure_apart_is_final = true;
-  bool low_steps_passed_in_all_ways = false;
+  low_step_passes past_low_steps;
 
   bool lie_on_solid() const;
   bool all_are(edge_convexity_class convexity) const;
@@ -84,14 +85,5 @@ class marked_blends {
   std::vector<failed_way> const* const known_failures_;
   std::vector<failed_way> failed_alike_;
 };
-
-// Runs a way that costs nothing if it fails: those below it are to get as far as without it.
-template <class Run>
-run_record run_free_of_charge(Run run) {
-  retry_allowance::cost const before = retry_allowance::spent_so_far();
-  run_record const made = run();
-  if (!made.result.ok()) retry_allowance::give_back_since(before);
-  return made;
-}
 
 }  // namespace qel

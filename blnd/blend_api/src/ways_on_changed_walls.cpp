@@ -13,7 +13,6 @@
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/src/ways_to_blend.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/counted_scope.hpp"
@@ -94,18 +93,13 @@ bool come_to_low_steps_first(marked_blends const& blends) {
   return may_pass_low_steps(blends) && low_steps_come_first(blends.entities, greatest_size(blends));
 }
 
-// The usual ways may yet make it exactly.
 run_record run_past_low_steps(marked_blends& blends) {
-  exact_fixes const exact;
-  long const held_back_before = exact_fixes::held_back();
-  run_record const made = run_past_low_steps(blends, edge_pieces::as_listed);
-  blends.low_steps_passed_in_all_ways = exact_fixes::held_back() == held_back_before;
-  return made;
+  return blends.past_low_steps.run_exactly([&](edge_pieces pieces) { return run_past_low_steps(blends, pieces); });
 }
 
 run_record run_past_low_steps_on_whole_edges(marked_blends& blends) {
-  return run_past_low_steps(blends,
-                            blends.low_steps_passed_in_all_ways ? edge_pieces::joined_if_any : edge_pieces::joined);
+  return blends.past_low_steps.run_on_whole_edges(
+      [&](edge_pieces pieces) { return run_past_low_steps(blends, pieces); });
 }
 
 // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.

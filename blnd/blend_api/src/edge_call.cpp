@@ -1,0 +1,392 @@
+#include "blnd/blend_api/src/edge_call.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <tuple>
+#include <vector>
+
+#include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/distant_networks.hpp"
+#include "blnd/blend_api/src/in_turn_notes.hpp"
+#include "blnd/blend_api/src/low_steps.hpp"
+#include "blnd/blend_api/src/notched_edges.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
+#include "blnd/blend_fix/resolutions.hpp"
+#include "blnd/blend_stage1_graph/touching_outlines.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+// Whether each edge is convex, and has another one across a face.
+bool are_all_across_lands(ENTITY_LIST const& edges) {
+  auto const is_across = [&](EDGE const* edge) {
+    return edge->geometry() && blend_edge_convexity(edge) == convex_edge_class &&
+           std::ranges::any_of(faces_of(edge), [&](FACE* land) {
+             return std::ranges::any_of(edges.array<EDGE>(), [&](EDGE* other) {
+               return other != edge && other->coedge(land) && !ends_at(other, edge->start()) &&
+                      !ends_at(other, edge->end());
+             });
+           });
+  };
+  return std::ranges::all_of(edges.array<EDGE>(), is_across);
+}
+
+// A call that marks a list of edges and makes their blends, with the ways listed below.
+class edge_call {
+ public:
+  edge_call(ENTITY_LIST const& edges, double size, edge_blend_makers const& makers)
+      : edges_(edges), size_(size), makers_(makers) {}
+
+  static constexpr char const* title = "a call";
+  failed_runs tried;
+
+  bool may_lay_walls_flat() const {
+    return blends_pass_low_steps() && bodies().count() == 1 && is_solid_body(bodies().first());
+  }
+  bool come_to_low_steps() const { return may_lay_walls_flat() && qel::come_to_low_steps(edges_, size_in_body()); }
+  bool come_to_low_steps_first() const { return may_lay_walls_flat() && low_steps_come_first(edges_, size_in_body()); }
+  run_record run_past_low_steps() {
+    return past_low_steps_.run_exactly([&](edge_pieces pieces) { return run_past_low_steps(pieces); });
+  }
+  run_record run_past_low_steps_on_whole_edges() {
+    return past_low_steps_.run_on_whole_edges([&](edge_pieces pieces) { return run_past_low_steps(pieces); });
+  }
+
+  bool lie_round_a_pad() const { return makers_.sides_apart != nullptr; }
+  run_record run_side_by_side() { return record_run(makers_.sides_apart); }
+
+  run_record run_as_listed() {
+    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    has_failed_apart_ = !made.result.ok() && has_failed_apart();
+    return made;
+  }
+
+  // Outlines that touch have blends of their own. But edges of the other convexity may join them into one network,
+  // whose blends do not come out together.
+  bool touch_in_both_kinds() const {
+    return !are_rounds_ && touch_each_other(edges_) && !edges_of(convex_edge_class).empty() &&
+           !edges_of(concave_edge_class).empty();
+  }
+  run_record run_convex_first() {
+    return run_exactly([&] {
+      return record_run([&] {
+        std::vector<awaited_entity> feet;
+        for (ENTITY* edge : edges_of(concave_edge_class)) feet.emplace_back(edge);
+        check_outcome(run_in_turn(edges_of(convex_edge_class)).result);
+        if (std::ranges::any_of(feet, &awaited_entity::is_used_up)) bl_sys_error(BL_UNFIN_SHEET);
+        ENTITY_LIST left;
+        for (awaited_entity const& foot : feet) left.add(foot.pieces());
+        check_outcome(run_in_turn(left).result);
+      });
+    });
+  }
+
+  bool have_rims_come_late() const { return rims_came_late_; }
+  // Those that are listed before a foot. One that comes last in the list stays there.
+  run_record run_rims_first() {
+    std::vector<EDGE*> order = edges_.array<EDGE>();
+    auto const is_of = [](edge_convexity_class kind) {
+      return [kind](EDGE const* edge) { return edge->geometry() && blend_edge_convexity(edge) == kind; };
+    };
+    auto const last_foot = std::find_if(order.rbegin(), order.rend(), is_of(concave_edge_class));
+    std::stable_partition(order.begin(), last_foot.base(), is_of(convex_edge_class));
+    ENTITY_LIST sorted;
+    for (EDGE* edge : order) sorted.add(edge);
+    return run_for_free(sorted, {.edges_may_be_replaced = true, .networks_keep_their_order = true});
+  }
+
+  bool have_taken_end_walls() const { return !taken_end_walls_.empty(); }
+  run_record run_ends_in_walls_first() {
+    std::vector<EDGE*> order = edges_.array<EDGE>();
+    std::ranges::stable_partition(order, [this](EDGE const* edge) {
+      return std::ranges::any_of(taken_end_walls_.array<FACE>(), [&](FACE const* wall) {
+        auto const lies_on_wall = [&](VERTEX const* end) { return std::ranges::count(faces_of(end), wall) > 0; };
+        return !edge->coedge(wall) && std::ranges::any_of(vertices_of(edge), lies_on_wall);
+      });
+    });
+    ENTITY_LIST sorted;
+    for (EDGE* edge : order) sorted.add(edge);
+    return run_for_free(sorted, {.networks_keep_their_order = true});
+  }
+
+  run_record run_without_end_walls() { return run_for_free(edges_, {.end_walls_may_go = true}); }
+
+  bool has_broken_rounds() const { return has_broken_rounds_; }
+  run_record run_along_replaced_edges() { return run_for_free(edges_, {.edges_may_be_replaced = true}); }
+
+  bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
+  run_record run_finely() {
+    std::vector<edge_place> const places = middles_of_edges();
+    return record_run([&] {
+      check_outcome(run_at_resolution(finest_resolution, bodies(), [&] { return run_in_turn(edges_).result; }).result);
+      reject_edges_left(places);
+      return outcome();
+    });
+  }
+
+  // The one that does so would come last in the opposite order, and get the less of the land the wider both are.
+  bool have_used_up_lands() const {
+    return are_rounds_ && has_used_up_a_land_ && lands_used_up_end_in_ridges() && are_all_across_lands(edges_);
+  }
+
+  bool other_order_may_help() const {
+    if (has_failed_apart_ || !failed_blends_are_tried_in_another_order()) return false;
+    if (only_several_networks_have_another_order()) return tried.told.several_networks;
+    return missed_mitres_are_tried_in_another_order() || tried.told.code() != BL_MITRE_AWRY;
+  }
+  run_record run_in_opposite_order() {
+    rest_.emplace(tried.allowance);
+    ENTITY_LIST reversed = edges_;
+    reversed.reverse();
+    networks_in_another_order const other;
+    run_record const made = run_exactly([&] { return run_in_turn(reversed); });
+    if (made.result.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
+    return made;
+  }
+
+  bool has_used_up_networks() const { return !order_that_uses_some_up_.empty(); }
+  run_record run_with_networks_used_up() {
+    return run_in_turn(ENTITY_LIST(order_that_uses_some_up_),
+                       {.networks_may_be_used_up = true, .edges_may_be_replaced = true, .end_walls_may_go = true});
+  }
+
+  bool has_failed_in_both_orders() const { return rest_.has_value(); }
+  run_record run_at_once() {
+    std::optional<networks_failed_in_both_orders> late;
+    if (has_failed_in_both_orders()) late.emplace();
+    return run_exactly([&] { return record_run(makers_.at_once); });
+  }
+
+  // The opposite order has only begun with the last one.
+  bool has_failed_with_many_networks() const { return has_failed_in_both_orders() && more_than_two_networks_; }
+  run_record run_in_full_reverse() {
+    ENTITY_LIST reversed = edges_;
+    reversed.reverse();
+    networks_in_another_order const other;
+    return run_exactly([&] { return run_in_turn(reversed, {.networks_keep_their_order = true}); });
+  }
+
+  // At sizes at which they can't be made apart. The other ways are not to count against this one.
+  bool have_touching_feet() const { return touching_feet_joined::times_parted() != times_parted_before_; }
+  run_record run_with_feet_joined() {
+    retry_allowance::spend(spent_before_ - retry_allowance::spent_so_far());
+    touching_feet_joined const joined;
+    return run_exactly([&] { return run_in_turn(edges_); });
+  }
+
+  // The blend of one half has then taken the place of the other's, but does not suit that.
+  bool have_passed_touching_edges() const { return feet_end_where_touched::times_passed() != times_passed_before_; }
+  run_record run_up_to_touching_edges() {
+    feet_end_where_touched const apart;
+    failed_.clear();
+    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    if (made.result.ok()) return made;
+    ENTITY_LIST order;
+    for (ENTITY* entity : failed_) {
+      if (edges_.contains(entity)) order.add(entity);
+    }
+    order.add(edges_);
+    networks_in_another_order const other;
+    return run_exactly([&] { return run_in_turn(order); });
+  }
+
+  bool have_put_off_ends_below_arms() const { return ends_below_arms::times_put_off() != times_put_off_before_; }
+  run_record run_with_ends_below_arms() {
+    ends_below_arms const ends;
+    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    if (made.result.ok()) return made;
+    ENTITY_LIST reversed = edges_;
+    reversed.reverse();
+    networks_in_another_order const other;
+    return run_exactly([&] { return run_in_turn(reversed); });
+  }
+
+  bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
+  run_record run_with_coarser_fixes() {
+    std::optional<networks_failed_in_both_orders> late;
+    if (has_failed_in_both_orders()) late.emplace();
+    return run_in_turn(edges_);
+  }
+
+ private:
+  // Whether what has failed lies apart from all others, so that their order makes no difference to it. How far those
+  // reach that are too wide for the ends of what they go round is not known. Pieces of an edge that a notch has cut may
+  // need each other, however far apart they lie: they can be made past it as long as none of them is gone.
+  bool has_failed_apart() const {
+    auto const is_listed = [&](ENTITY const* entity) { return !is_EDGE(entity) || edges_.contains(entity); };
+    if (!blends_that_fail_apart_are_not_put_off() || failed_.empty() || !std::ranges::all_of(failed_, is_listed))
+      return false;
+    ENTITY_LIST others;
+    for (ENTITY* edge : edges_) {
+      if (!failed_.contains(edge)) others.add(edge);
+    }
+    bool is_apart = false;
+    std::ignore = bulletin_block([&] {
+      check_outcome(makers_.mark());
+      auto const ends_somewhere = [](EDGE const* edge) { return std::isfinite(reach_of_blend(edge)); };
+      is_apart = std::ranges::all_of(edges_.array<EDGE>(), ends_somewhere) && lie_apart(failed_, others) &&
+                 !edges_are_notched(failed_);
+      bl_sys_error(BL_UNFIN_SHEET);  // to undo the marks
+    });
+    return is_apart;
+  }
+
+  struct edge_place {
+    BODY const* body;
+    QELposition middle;
+  };
+  std::vector<edge_place> middles_of_edges() const {
+    std::vector<edge_place> places;
+    for (EDGE* edge : edges_.array<EDGE>()) {
+      BODY const* const body = get_owning_body(edge);
+      if (body && edge->geometry() && !bl_edge_mid_smooth(edge)) places.push_back({body, edge_mid_pos(edge)});
+    }
+    return places;
+  }
+  // At the finer resolution, a blend may be narrower than what the caller takes for one point.
+  static void reject_edges_left(std::vector<edge_place> const& places) {
+    for (auto const& [body, middle] : places) {
+      if (point_in_body(middle, body) == point_boundary) bl_sys_error(BL_BLEND_TOO_BIG, body, nullptr, middle);
+    }
+  }
+
+  ENTITY_LIST edges_of(edge_convexity_class kind) const {
+    ENTITY_LIST found;
+    for (EDGE* edge : edges_.array<EDGE>()) {
+      if (edge->geometry() && blend_edge_convexity(edge) == kind) found.add(edge);
+    }
+    return found;
+  }
+
+  ENTITY_LIST bodies() const {
+    ENTITY_LIST found;
+    for (ENTITY const* edge : edges_) found.add(get_owner(edge));
+    return found;
+  }
+
+  // Few requests need such a way. The others are to get as far through the later ones as without it.
+  run_record run_for_free(ENTITY_LIST const& edges, in_turn_notes const& notes) {
+    retry_allowance::cost const before = retry_allowance::spent_so_far();
+    run_record const made = run_exactly([&] { return run_in_turn(edges, notes); });
+    if (!made.result.ok()) retry_allowance::spend(before - retry_allowance::spent_so_far());
+    return made;
+  }
+
+  double size_in_body() const { return size_ / get_owner_transf(edges_.first()).scaling(); }
+  run_record run_past_low_steps(edge_pieces pieces) {
+    auto const make_left = [&](ENTITY_LIST const& left) { check_outcome(makers_.all(left)); };
+    return run_free_of_charge([&] {
+      return record_run(
+          [&] { blend_past_low_steps(get_owning_body(edges_.first()), edges_, size_in_body(), pieces, make_left); });
+    });
+  }
+
+  template <class Run>
+  run_record run_exactly(Run run) {
+    if (!near_misses_are_told_apart()) return run();
+    exact_fixes const exact;
+    long const held_back_before = exact_fixes::held_back();
+    run_record const made = run();
+    coarser_fixes_may_help_ = coarser_fixes_may_help_ || exact_fixes::held_back() != held_back_before;
+    return made;
+  }
+
+  run_record run_in_turn(ENTITY_LIST const& edges, in_turn_notes notes = {}) {
+    run_record made = record_run([&] { return makers_.in_turn(edges, notes); });
+    made.several_networks = notes.several_networks;
+    if (failed_.empty()) failed_ = notes.under_way;
+    more_than_two_networks_ = notes.more_than_two_networks;
+    are_rounds_ = notes.are_rounds;
+    has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
+    taken_end_walls_.add(notes.taken_end_walls);
+    rims_came_late_ = rims_came_late_ || made.rims_came_late;
+    has_used_up_a_land_ = has_used_up_a_land_ || notes.has_used_up_a_land;
+    if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
+    return made;
+  }
+
+  ENTITY_LIST const& edges_;
+  double const size_;
+  edge_blend_makers const& makers_;
+  low_steps_settled const settled_;
+  ends_below_arms_come_last const ends_come_last_;
+  long const times_parted_before_ = touching_feet_joined::times_parted();
+  long const times_put_off_before_ = ends_below_arms::times_put_off();
+  long const times_passed_before_ = feet_end_where_touched::times_passed();
+  retry_allowance::cost const spent_before_ = retry_allowance::spent_so_far();
+  ENTITY_LIST order_that_uses_some_up_;
+  bool coarser_fixes_may_help_ = false;
+  low_step_passes past_low_steps_;
+  bool more_than_two_networks_ = false;
+  bool are_rounds_ = false;
+  bool has_broken_rounds_ = false;
+  ENTITY_LIST taken_end_walls_;
+  bool rims_came_late_ = false;
+  bool has_used_up_a_land_ = false;
+  ENTITY_LIST failed_;  // The network that could not be made.
+  bool has_failed_apart_ = false;
+  std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
+};
+
+constexpr way<edge_call> ways_to_round[] = {
+    {"past low steps first", &edge_call::come_to_low_steps_first, &edge_call::run_past_low_steps},
+    {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
+    {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"convex edges first", &edge_call::touch_in_both_kinds, &edge_call::run_convex_first},
+    {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
+    {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
+     at_any_cost},
+    {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
+    {"ends in walls first", &edge_call::have_taken_end_walls, &edge_call::run_ends_in_walls_first},
+    {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
+    {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
+    {"in ridges", &edge_call::have_used_up_lands, &edge_call::run_at_once},
+    {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
+    {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
+    {"in full reverse", &edge_call::has_failed_with_many_networks, &edge_call::run_in_full_reverse},
+    {"past low steps", &edge_call::come_to_low_steps, &edge_call::run_past_low_steps_on_whole_edges},
+    {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
+    {"with networks used up", &edge_call::has_used_up_networks, &edge_call::run_with_networks_used_up, keeps_the_error,
+     at_any_cost},
+    {"up to touching edges", &edge_call::have_passed_touching_edges, &edge_call::run_up_to_touching_edges,
+     keeps_the_error, at_any_cost},
+    {"below the tops of arms", &edge_call::have_put_off_ends_below_arms, &edge_call::run_with_ends_below_arms,
+     keeps_the_error, at_any_cost},
+};
+
+// Of chamfers, the caller gets the error of the first order. All at once is tried whatever the others have cost.
+constexpr auto ways_to_chamfer = [] {
+  auto ways = std::to_array(ways_to_round);
+  for (way<edge_call>& each : ways) {
+    if (each.run == &edge_call::run_in_opposite_order) each.tells_error = keeps_the_error;
+    if (each.applies == &edge_call::has_failed_in_both_orders) each.ignores_costs = at_any_cost;
+  }
+  return ways;
+}();
+
+}  // namespace
+
+outcome make_rounds(ENTITY_LIST const& edges, double radius, edge_blend_makers const& makers) {
+  edge_call call(edges, radius, makers);
+  return try_ways(ways_to_round, call);
+}
+
+outcome make_chamfers(ENTITY_LIST const& edges, double widest, edge_blend_makers const& makers) {
+  edge_call call(edges, widest, makers);
+  return try_ways(ways_to_chamfer, call);
+}
+
+}  // namespace qel
