@@ -96,6 +96,8 @@ class plane_supports {
   left_and_right<QELvector> normal_;  // towards the ball; null for other surfaces
 };
 
+// Where faces are too narrow or bend away, a ball lies farther from the edge than between the two surfaces.
+inline constexpr double reach_allowance = 2.0;
 // Whether the blend may take a point away from beside its edge.
 bool may_reach(asked_blend const& asked, QELposition const& point, double allowance = 1.0);
 
