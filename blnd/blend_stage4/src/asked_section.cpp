@@ -182,4 +182,32 @@ surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, 
   return foot;
 }
 
+bool meet_at_an_end(asked_blend const& one, asked_blend const& other) {
+  auto const ends_there = [&](APOINT const* end) {
+    return end && (other.end_points.start == end || other.end_points.end == end);
+  };
+  return ends_there(one.end_points.start) || ends_there(one.end_points.end);
+}
+
+bool is_chamfer(asked_blend const& blend) {
+  return blend.kind == asked_blend::shape::chamfer_from_edge || blend.kind == asked_blend::shape::chamfer_by_offsets;
+}
+
+std::optional<asked_section> section_beside(asked_blend const& asked, QELposition const& point) {
+  return section_of(asked, asked.edge_range.clamp(asked.path->equation().foot_param(point, asked.edge_range.mid_pt())));
+}
+
+bool covers(asked_blend const& asked, asked_section const& at, QELposition const& point) {
+  QELvector const offset = point - at.root;
+  if (std::abs(dot(offset, at.along)) > QELresabs + alike * offset.len()) return false;
+  std::optional<blend_place> const place = place_of(asked, at);
+  if (!place) return false;
+  double const beyond =
+      asked.kind == asked_blend::shape::round
+          ? distance(point, place->centre) - asked.sizes.left
+          : std::abs(dot(place->middle - at.root, place->normal)) - std::abs(dot(offset, place->normal));
+  double const reach = place->reach_from(at.root);
+  return beyond > alike * reach && offset.len() < reach;
+}
+
 }  // namespace qel

@@ -108,4 +108,16 @@ double least_change(std::vector<asked_blend> const& request);
 surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, blend_side side,
                              QELposition const& point);
 
+// Marched geometry is good to this share of its size, and differences between what was asked and what was not are more.
+inline constexpr double alike = 1e-3;
+inline constexpr double roughly = 0.05;
+
+bool meet_at_an_end(asked_blend const& one, asked_blend const& other);
+bool is_chamfer(asked_blend const& blend);
+
+// The section whose root is nearest to the point.
+std::optional<asked_section> section_beside(asked_blend const& asked, QELposition const& point);
+// Whether the blend takes away, or fills, a point of the plane of its section.
+bool covers(asked_blend const& asked, asked_section const& at, QELposition const& point);
+
 }  // namespace qel

@@ -7,9 +7,10 @@
 #include <vector>
 
 #include "blnd/blend_stage4/src/asked_section.hpp"
-#include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_stage4/src/changed_parts.hpp"
 #include "blnd/blend_stage4/src/crossed_gaps.hpp"
 #include "blnd/blend_stage4/src/lost_places.hpp"
+#include "blnd/blend_stage4/src/places_left.hpp"
 #include "blnd/blend_stage4/src/reach_past_ends.hpp"
 #include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -68,9 +69,7 @@ std::vector<EDGE const*> edges_of_new_faces() {
   for (ENTITY const* entity : entities_changed_in_board()) {
     FACE const* const face = entity_cast<FACE>(entity);
     if (!face || !face->loop() || !face->geometry()) continue;
-    bool const is_new =
-        face->bulletin_type() == CREATE_BULLETIN && face->geometry()->bulletin_type() == CREATE_BULLETIN;
-    (is_new ? made : old).push_back(face);
+    (is_new(face) && is_new(face->geometry()) ? made : old).push_back(face);
   }
   std::vector<EDGE const*> edges;
   for (FACE const* face : made) {
@@ -264,7 +263,7 @@ std::optional<QELposition> blend_reaches::first_made_beyond() const {
   if (!known_) return std::nullopt;
   for (EDGE const* edge : round_new_faces_) {
     // A wall that is cut in two goes on in a new face, within its old edges or the rest of them.
-    if (edge->bulletin_type() != CREATE_BULLETIN || edge->geometry()->bulletin_type() != CREATE_BULLETIN) continue;
+    if (!is_new(edge) || !is_new(edge->geometry())) continue;
     QELposition const point = edge_mid_pos(edge);
     if (!include_beside(point) && !include_past_an_end(point)) return point;
   }

@@ -9,9 +9,10 @@
 #include <vector>
 
 #include "blnd/blend_stage4/src/asked_section.hpp"
-#include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_stage4/src/changed_parts.hpp"
 #include "blnd/blend_stage4/src/lost_places.hpp"
 #include "blnd/blend_stage4/src/passed_corners.hpp"
+#include "blnd/blend_stage4/src/places_left.hpp"
 #include "blnd/blend_stage4/src/reach_past_ends.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"

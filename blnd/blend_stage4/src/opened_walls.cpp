@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_stage4/src/places_left.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/geometry_holders.hpp"

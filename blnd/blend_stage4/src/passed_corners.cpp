@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "blnd/blend_stage4/src/asked_section.hpp"
-#include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_stage4/src/places_left.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"

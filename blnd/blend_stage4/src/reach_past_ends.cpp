@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_stage4/src/asked_section.hpp"
+#include "blnd/blend_stage4/src/changed_parts.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
@@ -15,8 +16,6 @@
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
-
-bool is_new(ENTITY const* entity) { return entity->bulletin_type() == CREATE_BULLETIN; }
 
 namespace {
 

@@ -8,6 +8,8 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_stage4/src/changed_parts.hpp"
+#include "blnd/blend_stage4/src/places_left.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
