@@ -102,6 +102,15 @@ class face_record {
     return a && b && *a * *b < 0.0 && std::min(std::fabs(*a), std::fabs(*b)) > by;
   }
 
+  // As chamfers are. A face with tangent neighbours is led away from its corners by those.
+  bool is_all_sharp() const {
+    if (!is_all_sharp_) {
+      is_all_sharp_ = std::ranges::none_of(
+          coedges_of(face), [](COEDGE const* coedge) { return is_tangent_cvty(coedge->edge()->get_convexity()); });
+    }
+    return *is_all_sharp_;
+  }
+
   // An edge comes up once with each of its faces.
   template <class Search>
   found_point remembered(EDGE const* edge, Search const& search) const {
@@ -136,13 +145,39 @@ class face_record {
   mutable std::optional<box_tree> coedge_tree_;
   mutable std::shared_ptr<face_domain const> domain_;
   mutable std::vector<seed> seeds_;
+  mutable std::optional<bool> is_all_sharp_;
   mutable std::unordered_map<EDGE const*, found_point> pierced_by_;
 };
+
+// How high an edge lies over a plane; everywhere if that is not plain.
+QELinterval heights_of_edge(EDGE const* edge, plane const& ground) {
+  if (!edge->geometry()) return QELinterval(ground.signed_distance(edge->start_pos()));
+  curve const& path = edge->geometry()->equation();
+  if (!CUR_is_straight(path) && !CUR_is_ellipse(path)) return QELinterval(interval_infinite);
+  auto const height_at = [&](double t) { return ground.signed_distance(path.eval_position(t)); };
+  QELinterval const range = edge->curve_range();
+  QELinterval heights(height_at(range.start_pt()));
+  heights |= height_at(range.end_pt());
+  if (CUR_is_straight(path)) return heights;
+  auto const& arc = as<ellipse>(path);
+  double const top =
+      arc.param_off + std::atan2(dot(arc.minor_axis(), ground.normal), dot(arc.major_axis, ground.normal));
+  double const first = top + QEL_PI * std::ceil((range.start_pt() - top) / QEL_PI);
+  for (double t = first; t < range.end_pt(); t += QEL_PI) heights |= height_at(t);
+  return heights;
+}
 
 bool stays_on_one_side(QELbox const& box, surface const& shape, double tolerance) {
   if (!SUR_is_plane(shape)) return false;
   QELinterval heights;
   for (int i = 0; i < QELbox::corner_count; ++i) heights |= as<plane>(shape).signed_distance(box.corner(i));
+  return heights.start_pt() > -tolerance || heights.end_pt() < tolerance;
+}
+
+bool stays_on_one_side(EDGE const* edge, surface const& shape, double tolerance) {
+  if (stays_on_one_side(get_edge_box(edge), shape, tolerance)) return true;
+  if (!SUR_is_plane(shape)) return false;
+  QELinterval const heights = heights_of_edge(edge, as<plane>(shape));
   return heights.start_pt() > -tolerance || heights.end_pt() < tolerance;
 }
 
@@ -299,7 +334,7 @@ std::unique_ptr<surface> patch_within_face(face_record const& target) {
 }
 
 found_point seek_piercing(EDGE const* edge, face_record const& target) {
-  if (stays_on_one_side(get_edge_box(edge), target.shape(), working_tolerance(edge))) return std::nullopt;
+  if (stays_on_one_side(edge, target.shape(), working_tolerance(edge))) return std::nullopt;
   for (COEDGE const* coedge : coedges_of(edge)) {
     if (surface const* own = surface_or_null(coedge->face()); own && on_one_surface(*own, target.shape()))
       return std::nullopt;
@@ -463,12 +498,6 @@ bool has_curved_face(face_record const& first, face_record const& second) {
   return !SUR_is_plane(first.shape()) || !SUR_is_plane(second.shape());
 }
 
-// As chamfers are. A face with tangent neighbours is led away from its corners by those.
-bool is_all_sharp(face_record const& record) {
-  return std::ranges::none_of(edges_of(record.face),
-                              [](EDGE const* edge) { return is_tangent_cvty(edge->get_convexity()); });
-}
-
 bool turns_at_end(COEDGE const* coedge) {
   constexpr double clear_turn = 0.1;
   return !parallel(coedge_end_dir(coedge), coedge_start_dir(coedge->next()), clear_turn);
@@ -486,18 +515,6 @@ bool meet_at_angles_apart(face_record const& first, face_record const& second) {
   return std::ranges::count_if(coedges_of(first.face), [&](COEDGE const* coedge) {
            return meets_at_angle(coedge, second) && (!meets_at_angle(coedge->next(), second) || turns_at_end(coedge));
          }) > 1;
-}
-
-// How high an edge lies over a plane; everywhere if that is not plain.
-QELinterval heights_of_edge(EDGE const* edge, plane const& ground) {
-  QELinterval heights(ground.signed_distance(edge->start_pos()));
-  heights |= ground.signed_distance(edge->end_pos());
-  if (!edge->geometry() || CUR_is_straight(edge->geometry()->equation())) return heights;
-  if (!CUR_is_ellipse(edge->geometry()->equation())) return QELinterval(interval_infinite);
-  auto const& arc = as<ellipse>(edge->geometry()->equation());
-  double const middle = ground.signed_distance(arc.centre);
-  double const rise = std::hypot(dot(arc.major_axis, ground.normal), dot(arc.minor_axis(), ground.normal));
-  return heights | (middle - rise) | (middle + rise);
 }
 
 // The plane of a mitre between two cylinders that do not go back through it. A face of a cylinder cannot pass a plane
@@ -533,7 +550,7 @@ found_point where_neighbours_clash(face_record const& first, face_record const& 
   };
   bool const has_spline = first.shape().parametric() || second.shape().parametric();
   bool const may_bend_back =
-      has_spline || (has_curved_face(first, second) && is_all_sharp(first) && is_all_sharp(second));
+      has_spline || (has_curved_face(first, second) && first.is_all_sharp() && second.is_all_sharp());
   bool const hardly_held = may_bend_back && !share_an_edge(first, second);
   if (hardly_held && are_parted_at_corner(first.face, second.face)) return std::nullopt;
   if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) || may_meet_again(first, second) ||
