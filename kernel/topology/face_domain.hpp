@@ -155,5 +155,8 @@ class face_domain {
 
 // The domain of a face that has a surface. Recent ones are remembered for as long as their faces stay the same.
 std::shared_ptr<face_domain const> domain_of(FACE const* face);
+// To make one takes as long as many looks along the boundary. Whether one is at hand, or enough has been asked of the
+// face since the last change to the model.
+bool is_domain_worthwhile(FACE const* face);
 
 }  // namespace qel

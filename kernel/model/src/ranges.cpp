@@ -114,6 +114,19 @@ bool add_sound_rings(FACE const* face, std::vector<COEDGE*>& coedges) {
   return walk_links<&LOOP::next>(face->loop(), add_ring) && sound;
 }
 
+// The usual case, in which no edge has the face on both sides. False, with the list left unfinished, otherwise.
+bool add_edges_met_once(FACE const* face, std::vector<COEDGE*> const& coedges, std::vector<EDGE*>& edges) {
+  edges.reserve(coedges.size());
+  for (COEDGE const* coedge : coedges) {
+    EDGE* const edge = coedge->edge();
+    COEDGE const* const partner = coedge->partner();
+    if (!edge || coedge->face() != face || (edge->coedge() != coedge && edge->coedge() != partner)) return false;
+    if (partner && (partner->partner() != coedge || partner->face() == face)) return false;
+    edges.push_back(edge);
+  }
+  return true;
+}
+
 constexpr std::size_t usual_count = 8;  // round a vertex
 
 // An ordered set that is quicker than an ENTITY_LIST for the few entities round a vertex.
@@ -314,7 +327,9 @@ std::vector<COEDGE*> coedges_of(ENTITY const* entity) {
 std::vector<EDGE*> edges_of(ENTITY const* entity) {
   if (is_EDGE(entity)) return only(as<EDGE>(entity));
   if (is_VERTEX(entity)) return edges_around(as<VERTEX>(entity));
-  return gather<EDGE>(coedges_of(entity), [](COEDGE* coedge) { return coedge->edge(); });
+  std::vector<COEDGE*> const coedges = coedges_of(entity);
+  if (std::vector<EDGE*> edges; is_FACE(entity) && add_edges_met_once(as<FACE>(entity), coedges, edges)) return edges;
+  return gather<EDGE>(coedges, [](COEDGE* coedge) { return coedge->edge(); });
 }
 
 std::vector<VERTEX*> vertices_of(ENTITY const* entity) {

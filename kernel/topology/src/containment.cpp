@@ -51,6 +51,20 @@ std::vector<face_domain::ring> rings_near(FACE const* face, QELposition const& p
   return rings;
 }
 
+int any_number() { return static_cast<int>(live_entity_count()); }
+
+point_face_containment place_within(std::vector<face_domain::ring> const& rings, FACE const* face,
+                                    QELposition const& point) {
+  surface const& shape = face->geometry()->equation();
+  plane_region region(shape, face->sense(), point, any_number());
+  for (face_domain::ring const& ring : rings) {
+    for (COEDGE const* coedge : ring) region.add(coedge);
+    region.end_ring();
+  }
+  if (std::optional<bool> const inside = region.holds_point()) return *inside ? point_inside_face : point_outside_face;
+  return face_domain(shape, face->sense(), rings).classify(point);
+}
+
 bool is_wall(FACE const* face) { return face->sides() == single_sided && face->geometry(); }
 
 bool touches_pole(face_domain const& domain) {
@@ -87,7 +101,11 @@ point_face_containment point_in_face(QELposition const& position, FACE const* fa
   if (std::optional<bool> const inside = plainly_holds(face, point))
     return *inside ? point_inside_face : point_outside_face;
   if (std::vector<face_domain::ring> const rings = rings_near(face, point); !rings.empty())
-    return face_domain(face->geometry()->equation(), face->sense(), rings).classify(point);
+    return place_within(rings, face, point);
+  if (!is_domain_worthwhile(face)) {
+    if (std::optional<bool> const inside = plainly_holds(face, point, any_number()))
+      return *inside ? point_inside_face : point_outside_face;
+  }
   return domain_of(face)->classify(point, guess.get());
 }
 

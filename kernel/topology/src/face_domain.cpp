@@ -510,6 +510,8 @@ struct remembered_domain {
   std::uint64_t verified_at = 0;
   double resolution = 0.0;  // One that was made at a coarser resolution must not outlast it.
   bool used_lately = false;
+  std::uint64_t asked_at = 0;
+  int times_asked = 0;
 };
 
 // Domains are bulky, and a long operation is soon done with most of them.
@@ -561,6 +563,14 @@ std::shared_ptr<face_domain const> domain_of(FACE const* face) {
   }
   entry.verified_at = ENTITY::latest_stamp();
   return entry.domain;
+}
+
+bool is_domain_worthwhile(FACE const* face) {
+  constexpr int glances = 16;
+  remembered_domain& entry = remembered_domains().entry_for(face);
+  std::uint64_t const now = ENTITY::latest_stamp();
+  if (std::exchange(entry.asked_at, now) != now) entry.times_asked = 0;
+  return (entry.domain && entry.verified_at == now) || ++entry.times_asked > glances;
 }
 
 void remove_pif_cache(FACE const* face) { remembered_domains().erase(face); }

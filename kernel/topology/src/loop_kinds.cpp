@@ -18,8 +18,9 @@ bool is_hole_loop(LOOP const* loop) {
   QELpar_vec at;
   double area = 0.0;
   for (COEDGE const* coedge : coedges_of(loop)) {
-    for (int i = 1; i <= samples_per_coedge; ++i) {
-      double const t = coedge->param_range().interpolate(static_cast<double>(i) / samples_per_coedge);
+    int const samples = SUR_is_plane(sf) && is_linear_edge(coedge->edge()) ? 1 : samples_per_coedge;
+    for (int i = 1; i <= samples; ++i) {
+      double const t = coedge->param_range().interpolate(static_cast<double>(i) / samples);
       QELpar_vec const step = coedge_param_uv(coedge, t) - origin;
       QELpar_vec const next(nearest_periodic(step.du, sf.param_period_u(), at.du),
                             nearest_periodic(step.dv, sf.param_period_v(), at.dv));

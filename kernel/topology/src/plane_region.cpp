@@ -12,8 +12,6 @@ namespace qel {
 
 namespace {
 
-constexpr int most_coedges = 24;
-
 double margin() { return 10.0 * QELresabs; }
 
 bool is_exact(COEDGE const* coedge) {
@@ -24,8 +22,8 @@ bool is_exact(COEDGE const* coedge) {
 
 }  // namespace
 
-plane_region::plane_region(surface const& shape, relative_sense sense, QELposition const& point)
-    : known_(SUR_is_plane(shape)), point_(point) {
+plane_region::plane_region(surface const& shape, relative_sense sense, QELposition const& point, int most_coedges)
+    : known_(SUR_is_plane(shape)), point_(point), most_coedges_(most_coedges) {
   if (!known_) return;
   up_ = sense == REVERSED ? -as<plane>(shape).normal : as<plane>(shape).normal;
   across_ = any_perpendicular(up_);
@@ -39,7 +37,7 @@ QELpar_vec plane_region::seen_from_point(QELposition const& other) const {
 
 // The winding number is that of the chords, and changes for a point between an arc and its chord.
 void plane_region::add(COEDGE const* coedge) {
-  known_ = known_ && ++coedges_ <= most_coedges && is_exact(coedge);
+  known_ = known_ && ++coedges_ <= most_coedges_ && is_exact(coedge);
   if (!known_) return;
   QELpar_vec const a = seen_from_point(coedge->start()->position()), b = seen_from_point(coedge->end()->position());
   QELpar_vec const chord = b - a;
@@ -82,13 +80,13 @@ std::optional<bool> plane_region::holds_point() const {
   return inside == 1;
 }
 
-std::optional<bool> plainly_holds(FACE const* face, QELposition const& point) {
-  plane_region region(face->geometry()->equation(), face->sense(), point);
+std::optional<bool> plainly_holds(FACE const* face, QELposition const& point, int most_coedges) {
+  plane_region region(face->geometry()->equation(), face->sense(), point, most_coedges);
   int steps = 0;
   for (LOOP const* loop = face->loop(); loop; loop = loop->next()) {
     for (COEDGE const* coedge = loop->start(); coedge;) {
       region.add(coedge);
-      if (++steps > most_coedges) return std::nullopt;
+      if (++steps > most_coedges || !region.is_plain()) return std::nullopt;
       coedge = coedge->next();
       if (!coedge) return std::nullopt;
       if (coedge == loop->start()) break;
