@@ -34,6 +34,12 @@ namespace {
 
 constexpr double most_bend = 3.0 * tangent_mark_angle;  // of a whole wall
 
+// Of a face on a plane.
+QELunit_vector outward_normal(FACE const* face) {
+  QELunit_vector const& normal = as<plane>(face->geometry()->equation()).normal;
+  return face->sense() == REVERSED ? -normal : normal;
+}
+
 plane outward_plane(FACE const* face) {
   plane flat = as<plane>(face->geometry()->equation());
   if (face->sense() == REVERSED) flat.negate();
@@ -294,9 +300,9 @@ class flat_walls {
 bool is_slight_bend(EDGE const* edge) {
   COEDGE const* const coedge = edge->coedge();
   return is_manifold(coedge) && edge->geometry() && !is_TEDGE(edge) && is_PLANE(coedge->face()->geometry()) &&
-         is_PLANE(coedge->partner()->face()->geometry()) && !find<ATTRIB_BLEND>(edge) &&
-         parallel(coedge_mid_norm(coedge), coedge_mid_norm(coedge->partner()), tangent_mark_angle) &&
-         !parts_nothing(edge);
+         is_PLANE(coedge->partner()->face()->geometry()) &&
+         parallel(outward_normal(coedge->face()), outward_normal(coedge->partner()->face()), tangent_mark_angle) &&
+         !find<ATTRIB_BLEND>(edge) && !parts_nothing(edge);
 }
 
 bool come_to_bends_of_flat_walls(ENTITY_LIST const& blended) {

@@ -209,10 +209,14 @@ void take_wings(asked_blend& asked, EDGE const* edge) {
   }
 }
 
-// False also where there is no blend to be made.
-bool take_request(asked_blend& asked, EDGE const* edge) {
+// What its section depends on. False also where there is no blend to be made.
+bool take_blend(asked_blend& asked, EDGE const* edge) {
   asked.path = edge->geometry();
-  if (!asked.path || !take_size(asked, edge) || !take_surroundings(asked, edge)) return false;
+  return asked.path && take_size(asked, edge) && take_surroundings(asked, edge);
+}
+
+bool take_request(asked_blend& asked, EDGE const* edge) {
+  if (!take_blend(asked, edge)) return false;
   take_gaps(asked, edge);
   take_wings(asked, edge);
   return true;
@@ -617,7 +621,7 @@ run_record asked_blends::make_within_reach(api_step step) const {
 double reach_of_blend(EDGE const* edge) {
   constexpr double unknown = std::numeric_limits<double>::infinity();
   asked_blend asked;
-  if (!take_request(asked, edge)) return unknown;
+  if (!take_blend(asked, edge)) return unknown;
   if (std::optional<double> const held = reach_to_holdline(asked, edge)) return *held;
   bool const varies_around = reach_is_asked_at_quarters() && is_ring(asked) && !is_ELLIPSE(edge->geometry());
   constexpr double shares[] = {0.0, 0.5, 1.0, 0.25, 0.75};
@@ -633,7 +637,7 @@ double reach_of_blend(EDGE const* edge) {
 
 std::optional<left_and_right<QELposition>> contacts_of_blend(EDGE const* edge, double t) {
   asked_blend asked;
-  if (!take_request(asked, edge)) return std::nullopt;
+  if (!take_blend(asked, edge)) return std::nullopt;
   std::optional<asked_section> const at = section_of(asked, t);
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
   return place ? std::optional(place->contacts) : std::nullopt;

@@ -128,8 +128,9 @@ class blend_reaches {
 
   bool is_outside_body(QELposition const& point) const;
   bool include_beside(QELposition const& point) const;
-  // Whether one of the blends beside the point may take it; none where there are none.
-  std::optional<bool> is_taken_beside(QELposition const& point) const;
+  // Whether one of the blends beside the point may take it; none where there are none. Says nothing of a point that is
+  // still on the body.
+  std::optional<bool> is_taken_beside(QELposition const& point, double tolerance) const;
   // Whether the edge ends before it comes beside the point, and another one goes on in line there and comes nearer.
   // That one tells.
   bool is_left_to_next(asked_blend const& asked, QELposition const& point) const;
@@ -175,10 +176,11 @@ bool blend_reaches::include_beside(QELposition const& point) const {
                              [&](int i) { return is_beside(*reaches_[i].blend, point, reaches_[i].distance); });
 }
 
-std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point) const {
+std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point, double tolerance) const {
   std::optional<bool> taken, is_gone;
+  // To see that a point is on the body, as most are, takes no look at the whole of it.
   auto const is_outside = [&] {
-    if (!is_gone) is_gone = is_outside_body(point);
+    if (!is_gone) is_gone = !is_on_body(reaches_.front().blend->body, point, tolerance) && is_outside_body(point);
     return *is_gone;
   };
   for (int i : near_edges_.overlapping(QELbox(point, point))) {
@@ -247,7 +249,7 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> c
   for (auto const& [point, tolerant] : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
     double const tolerance = tolerant ? QELresfit : least_change_;
-    std::optional<bool> const taken = is_taken_beside(point);
+    std::optional<bool> const taken = is_taken_beside(point, tolerance);
     if (taken.value_or(false) || is_on_body(reaches_.front().blend->body, point, tolerance)) continue;
     // A ball that has rolled on over an older fillet takes a part of that, which stands in front of its wall.
     if (taken && include_under_new_faces(point, hardly)) continue;
