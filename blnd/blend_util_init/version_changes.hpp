@@ -1805,6 +1805,10 @@ inline bool lands_past_mitres_carry_no_round() { return version_at_least(17, 0, 
 // A blend that touches one support in a single point may roll on from there.
 inline bool blends_may_roll_on_from_a_point() { return version_at_least(14, 0, 0); }
 
+// A round counts as made where its ball has passed the whole of a taper and rests on the wall beyond. Before, that was
+// taken for a failure, and the edges were tried in another order.
+inline bool rounds_may_pass_a_taper() { return version_at_least(17, 0, 0); }
+
 // ---- Retries with blends between two entities
 
 // A blend between two entities is tried also where an end could not be capped or mitred.

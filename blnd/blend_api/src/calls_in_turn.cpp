@@ -13,6 +13,7 @@
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/fillets_in_the_way.hpp"
 #include "blnd/blend_api/src/in_turn_notes.hpp"
+#include "blnd/blend_api/src/parts_in_turn.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/tangent_walls.hpp"
 #include "blnd/blend_api/src/turn_scopes.hpp"
@@ -260,7 +261,7 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
       if (rims_come_late(graph, fillet_places::on_the_rim)) bl_sys_error(BL_BLEND_TOO_BIG, start);
       edge_convexity_class const kind = notes.edges_may_be_replaced ? common_convexity(graph) : other_edge_class;
       notes.under_way = graph;
-      if (!graph.empty()) check_outcome(api_fix_blends(graph));
+      if (!graph.empty() && !unmark_smooth_edges(graph)) check_outcome(api_fix_blends(graph));
       notes.under_way.clear();
       if (notes.edges_may_be_replaced)
         check_outcome(api_set_const_rounds(request.take_replaced_edges(kind, radius), radius));

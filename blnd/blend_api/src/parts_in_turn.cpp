@@ -98,7 +98,15 @@ bool keep_ends_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& pa
   return moved;
 }
 
+bool is_smooth_edge(ENTITY* entity) { return is_EDGE(entity) && bl_edge_mid_smooth(static_cast<EDGE*>(entity)); }
+
 }  // namespace
+
+bool unmark_smooth_edges(ENTITY_LIST const& network) {
+  if (!std::ranges::all_of(network, is_smooth_edge)) return false;
+  for (ENTITY* edge : network) lose_attribs<ATTRIB_BLEND>(edge);
+  return true;
+}
 
 void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixer const& fix_part, progress& at,
                   bool follow_corners) {
@@ -114,6 +122,7 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
   }
   scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
   all->add_ent(entities);
+  bool const were_sharp = std::ranges::none_of(entities, is_smooth_edge);
   ENTITY_LIST begun;
   for (auto const& [next, places, stops, is_foot, joints, ends] : asked) {
     at.latest = next.marked();
@@ -129,7 +138,7 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
       if (is_foot) close_ring(entity, part);
       begun.add(part);
       if (keep_ends_in_place(asked, part, follow_corners)) at.moved_corner = true;
-      fix_part(part);
+      if (!were_sharp || !unmark_smooth_edges(part)) fix_part(part);
     }
   }
 }

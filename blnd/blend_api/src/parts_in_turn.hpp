@@ -18,6 +18,11 @@ class retry_allowance;
 // Makes some blends together, or raises.
 using blend_fixer = std::function<void(ENTITY_LIST const&)>;
 
+// An earlier blend may have left nothing to do along a later one's edges. As a ball that rests on the far edge of a
+// taper, and is as high as that, it touches the wall beyond, too. Gives whether that is so of all edges of the network,
+// and takes their marks off then.
+bool unmark_smooth_edges(ENTITY_LIST const& network);
+
 // The joined parts, as `has_separate_parts` has them.
 run_record fix_parts_in_turn(ENTITY_LIST const& entities, retry_allowance const& allowance, blend_fixer const& fix);
 // The same, but that nothing is parted that has a vertex in common, stops or not.

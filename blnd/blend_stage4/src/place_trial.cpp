@@ -11,6 +11,7 @@
 #include "blnd/blend_stage4/src/changed_parts.hpp"
 #include "blnd/blend_stage4/src/places_left.hpp"
 #include "blnd/blend_stage4/src/seen_faces.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
@@ -163,10 +164,16 @@ bool place_trial::is_made_elsewhere() const {
     if (round) return is_wide_round(each.face, each.point, is_nearest);
     return is_nearest ? is_wide_chamfer(each.face, each.point) : is_chamfer_below_a_wall(each.face, each.point);
   };
-  return std::ranges::any_of(seen, is_wide) || std::any_of(next, near.end(), [&](boxed_face const& far) {
-           std::optional<seen_face> const each = seen_from(asked_, at_, far.face, slack);
-           return each && is_wide(*each);
-         });
+  auto const is_wide_from = [&](boxed_face const& far) {
+    std::optional<seen_face> const each = seen_from(asked_, at_, far.face, slack);
+    return each && is_wide(*each);
+  };
+  auto const is_round_below_far_edge = [&](boxed_face const& each) {
+    std::optional<seen_face> const part = seen_below_far_edge(asked_, at_, each.face, slack);
+    return part && is_wide_round(part->face, part->point, /*nearest=*/false);
+  };
+  return std::ranges::any_of(seen, is_wide) || std::any_of(next, near.end(), is_wide_from) ||
+         (round && rounds_may_pass_a_taper() && std::ranges::any_of(near, is_round_below_far_edge));
 }
 
 bool place_trial::is_wide_round(FACE const* face, QELposition const& point, bool nearest) const {

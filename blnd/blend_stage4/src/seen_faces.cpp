@@ -40,6 +40,23 @@ std::optional<seen_face> seen_from(asked_blend const& asked, asked_section const
   return seen_face{face, point, distance(point, at.root)};
 }
 
+std::optional<seen_face> seen_below_far_edge(asked_blend const& asked, asked_section const& at, FACE const* face,
+                                             double slack) {
+  constexpr int most_steps = 20;
+  QELposition point = find_cls_ptto_face(at.root, face);
+  for (int step = 0; step < most_steps; ++step) {
+    bool is_beyond = true;
+    for (blend_side const side : {left_side, right_side}) {
+      surface_foot const foot = foot_on_support(asked, at, side, point);
+      if (dot(point - foot.point, foot.normal) > -slack) continue;
+      point = find_cls_ptto_face(foot.point, face);
+      is_beyond = false;
+    }
+    if (is_beyond) return seen_face{face, point, distance(point, at.root)};
+  }
+  return std::nullopt;
+}
+
 std::optional<QELposition> point_in_section(FACE const* face, QELposition point, asked_section const& at,
                                             double slack) {
   constexpr int most_steps = 10;

@@ -24,6 +24,10 @@ struct seen_face {
   double distance;
 };
 std::optional<seen_face> seen_from(asked_blend const& asked, asked_section const& at, FACE const* face, double slack);
+// A ball that has passed the far edge of a support may have come to the next wall beyond that. The edge then sees only
+// the part of its path that is on its own side of the support.
+std::optional<seen_face> seen_below_far_edge(asked_blend const& asked, asked_section const& at, FACE const* face,
+                                             double slack);
 
 // A face may end short of the section, and is then seen from one side.
 std::optional<QELposition> point_in_section(FACE const* face, QELposition point, asked_section const& at, double slack);
