@@ -272,6 +272,10 @@ inline bool corners_are_annotated() { return version_at_least(11, 0, 0); }
 // When the face that replaced an edge is merged into another, the annotation goes on to that one.
 inline bool annotations_follow_merged_faces() { return version_at_least(8, 0, 0); }
 
+// Where the chamfer at the end of a nut touches its sides, the rounds of the rim and of the sides' edges meet in
+// ridges. Before, there was a patch, which had room only between wide ones.
+inline bool rims_may_touch_sides() { return version_at_least(17, 0, 0); }
+
 // ---- Vertices
 
 // Convex and concave blends that meet are told apart at any vertex. Before, only where three edges meet.

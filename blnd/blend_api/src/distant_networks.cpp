@@ -13,6 +13,7 @@
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_api/src/touching_rims.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -137,7 +138,7 @@ bool needs_own_fix(ENTITY_LIST const& network) {
   return joints_meet(network) || edges_mix_blends(network) || may_be_divided(network) || end_at_thin_lugs(network) ||
          pass_over_low_holes(network) || reach_sunk_holes(network) || reach_beyond_slots(network) ||
          corners_lie_above_holes(network) || come_to_slight_bends(network) ||
-         come_clear_of_discs(network, /*holes_are_kept=*/true);
+         come_clear_of_discs(network, /*holes_are_kept=*/true) || pass_touching_rims(network);
 }
 
 // A fix may first close a sheet, or set the copies of a pattern aside, and that depends on all that it is to make.

@@ -12,6 +12,7 @@
 #include "blnd/blend_api/src/tapering_lands.hpp"
 #include "blnd/blend_api/src/tight_corners.hpp"
 #include "blnd/blend_api/src/tight_ridges.hpp"
+#include "blnd/blend_api/src/touching_rims.hpp"
 #include "blnd/blend_api/src/ways_in_ridges.hpp"
 #include "blnd/blend_api/src/ways_to_blend.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
@@ -77,6 +78,14 @@ bool meet_above_low_corners(marked_blends const& blends) {
 
 run_record run_above_low_corners(marked_blends& blends) {
   return blends.run_by(blend_above_low_corners, /*parts_may_reshape=*/true);
+}
+
+bool touch_at_rims(marked_blends const& blends) {
+  return blends.may_reshape && rims_may_touch_sides() && pass_touching_rims(blends.entities) && blends.lie_on_solid();
+}
+
+run_record run_past_touching_rims(marked_blends& blends) {
+  return blends.run_by(round_past_touching_rims, /*parts_may_reshape=*/true);
 }
 
 bool have_tight_ridges(marked_blends const& blends) {

@@ -46,6 +46,7 @@ constexpr way_to_blend ways_to_blend[] = {
     {"below notched corners first", meet_at_notched_corners, run_below_notched_corners},
     {"round tight corners of low walls first", go_round_tight_corners_of_low_walls,
      run_round_tight_corners_of_low_walls},
+    {"past touching rims first", touch_at_rims, run_past_touching_rims},
     {"mouth by mouth first", leave_a_hole_no_land_together, run_mouths_in_turn},
     {"up to the round of the other mouth first", leave_a_hole_no_land, run_up_to_other_mouth},
     {"with older fillets that end in cusps first", leave_nothing_at_cusps, run_with_cusped_fillets},
