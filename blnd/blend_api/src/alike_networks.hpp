@@ -22,6 +22,7 @@ class alike_networks {
  public:
   explicit alike_networks(std::vector<ENTITY_LIST> const& networks);
 
+  bool knows(ENTITY const* edge) const { return network_of_.contains(edge); }
   // Where to begin instead of at this edge: in the network that has to come before its own, or there.
   ENTITY* begin_before(ENTITY* start);
   // From now on, these blends are made.

@@ -21,6 +21,7 @@ awaited_network::awaited_network(ENTITY_LIST const& graph, bool edges_may_be_rep
     auto const* const edge = entity_cast<EDGE>(entity);
     if (!edge) continue;
     pieces_->add_ent(entity);
+    listed_.add(entity);
     ++edge_count_;
     if (edge->start() == edge->end()) continue;
     for (VERTEX* end : {edge->start(), edge->end()}) (ends.contains(end) ? corners_ : ends).add(end);
@@ -56,7 +57,9 @@ ENTITY_LIST awaited_network::take_replaced_edges(edge_convexity_class earlier, d
   if (!is_whole) found = replaced_->find(earlier, radius);
   if (!is_whole && found.empty()) return found;
   pieces_->add_ent(found);
+  ENTITY_LIST const listed = listed_;
   *this = awaited_network(ENTITY_LIST(pieces_->list()), true);
+  listed_ = listed;
   return found;
 }
 

@@ -24,6 +24,8 @@ class awaited_network {
   // Those in which a blend was to end, and that have gone from there.
   ENTITY_LIST lost_end_walls() const;
 
+  // Some of them may have gone since.
+  ENTITY_LIST const& listed() const { return listed_; }
   void begin() { is_begun_ = true; }
   bool is_begun() const { return is_begun_; }
   bool is_used_up() const { return !is_begun_ && pieces_->list().empty(); }
@@ -48,6 +50,7 @@ class awaited_network {
 
   scoped_entity<LOP_PROTECTED_LIST> pieces_;
   std::optional<replaced_edges> replaced_;
+  ENTITY_LIST listed_;
   bool is_begun_ = false;
   int edge_count_ = 0;
   int gap_count_ = 0;

@@ -98,6 +98,19 @@ EDGE* blend_request::next_listed_edge() const {
   return nullptr;
 }
 
+// The order knows only whole edges, and an earlier blend may have left the network no more than pieces.
+ENTITY* blend_request::begin_before(ENTITY* start, alike_networks& order, in_turn_notes& notes) const {
+  if (order.knows(start)) return order.begin_before(start);
+  auto const network =
+      std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
+  if (!notes.parted_networks_have_order || network == networks_.end()) return start;
+  ENTITY* const whole = network->listed().first();
+  ENTITY* const earlier = order.begin_before(whole);
+  if (earlier == whole) return start;
+  notes.has_parted_network_waited = true;
+  return earlier;
+}
+
 ENTITY_LIST blend_request::begin_graph_of(ENTITY* start, in_turn_notes& notes) {
   ENTITY_LIST graph = begin_single_graph_of(start, notes);
   for (scoped_entity<LOP_PROTECTED_LIST> const& each : made_together_) {

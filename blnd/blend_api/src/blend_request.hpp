@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "blnd/blend_api/src/alike_networks.hpp"
 #include "blnd/blend_api/src/awaited_network.hpp"
 #include "blnd/blend_api/src/in_turn_notes.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
@@ -41,6 +42,8 @@ class blend_request {
   EDGE* next_marked_edge();
   EDGE* next_listed_edge() const;
 
+  // Where to begin instead of there, so that equal features are blended alike.
+  ENTITY* begin_before(ENTITY* start, alike_networks& order, in_turn_notes& notes) const;
   // What to fix next: a graph, and all that it is to meet in ridges, or to pass a lug or a hole with.
   ENTITY_LIST begin_graph_of(ENTITY* start, in_turn_notes& notes);
 

@@ -198,7 +198,7 @@ outcome chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double righ
   std::optional<alike_networks> order = order_by_likeness(graphs, handled, notes);
   auto const make = [&] {
     while (start) {
-      if (order) start = order->begin_before(start);
+      if (order) start = request.begin_before(start, *order, notes);
       ENTITY_LIST const graph = request.begin_graph_of(start, notes);
       if (order) order->begin(graph);
       notes.several_networks = notes.several_networks || !handled.empty() || first_unhandled_edge(request, graph);
@@ -252,7 +252,7 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   auto const make = [&] {
     std::vector<blend_request::reach_of_foot> feet;
     for (; start; start = next()) {
-      if (order) start = order->begin_before(start);
+      if (order) start = request.begin_before(start, *order, notes);
       ENTITY_LIST const graph = request.begin_graph_of(start, notes);
       if (order) order->begin(graph);
       std::optional<networks_in_another_order> other;

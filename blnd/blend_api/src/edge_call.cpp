@@ -69,7 +69,9 @@ class edge_call {
   run_record run_side_by_side() { return record_run(makers_.sides_apart); }
 
   run_record run_as_listed() {
-    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    run_record const made = run_with_equals_alike([&](bool alike) {
+      return run_exactly([&] { return run_in_turn(edges_, {.parted_networks_have_order = alike}); });
+    });
     has_failed_apart_ = !made.result.ok() && has_failed_apart();
     return made;
   }
@@ -125,7 +127,11 @@ class edge_call {
   run_record run_without_end_walls() { return run_for_free(edges_, {.end_walls_may_go = true}); }
 
   bool has_broken_rounds() const { return has_broken_rounds_; }
-  run_record run_along_replaced_edges() { return run_for_free(edges_, {.edges_may_be_replaced = true}); }
+  run_record run_along_replaced_edges() {
+    return run_with_equals_alike([&](bool alike) {
+      return run_for_free(edges_, {.edges_may_be_replaced = true, .parted_networks_have_order = alike});
+    });
+  }
 
   bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
   run_record run_finely() {
@@ -277,6 +283,13 @@ class edge_call {
     return found;
   }
 
+  // Equal features may have no room for blends that are made in one order.
+  template <class Run>
+  run_record run_with_equals_alike(Run run) {
+    run_record const made = run(/*alike=*/true);
+    return made.result.ok() || !has_parted_network_waited_ ? made : run(/*alike=*/false);
+  }
+
   // Few requests need such a way. The others are to get as far through the later ones as without it.
   run_record run_for_free(ENTITY_LIST const& edges, in_turn_notes const& notes) {
     retry_allowance::cost const before = retry_allowance::spent_so_far();
@@ -308,6 +321,7 @@ class edge_call {
     run_record made = record_run([&] { return makers_.in_turn(edges, notes); });
     made.several_networks = notes.several_networks;
     if (failed_.empty()) failed_ = notes.under_way;
+    has_parted_network_waited_ = notes.has_parted_network_waited;
     more_than_two_networks_ = notes.more_than_two_networks;
     are_rounds_ = notes.are_rounds;
     has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
@@ -330,6 +344,7 @@ class edge_call {
   ENTITY_LIST order_that_uses_some_up_;
   bool coarser_fixes_may_help_ = false;
   low_step_passes past_low_steps_;
+  bool has_parted_network_waited_ = false;
   bool more_than_two_networks_ = false;
   bool are_rounds_ = false;
   bool has_broken_rounds_ = false;

@@ -9,7 +9,9 @@ struct in_turn_notes {
   bool networks_may_be_used_up = false;
   bool edges_may_be_replaced = false;  // By those that an earlier network leaves in their place.
   bool end_walls_may_go = false;
-  bool networks_keep_their_order = false;  // Else the body says which comes after the first.
+  bool networks_keep_their_order = false;   // Else the body says which comes after the first.
+  bool parted_networks_have_order = false;  // Those, too, wait for others if equal ones did.
+  bool has_parted_network_waited = false;
   bool several_networks = false;
   bool more_than_two_networks = false;
   bool are_rounds = false;
