@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "blnd/blend_api/src/awaited_entity.hpp"
@@ -20,6 +21,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -141,6 +143,28 @@ ENTITY_LIST parts_clear_of_each_other(ENTITY_LIST const& blended, part_finder pa
   return clear;
 }
 
+// Of the parts one after the other, the first and those whose blends come nowhere near each other.
+std::vector<ENTITY_LIST> parts_far_apart(ENTITY_LIST const& blended, part_finder part_of) {
+  constexpr double margin = 2.0;  // A blend may run on a little beyond its edge.
+  std::vector<ENTITY_LIST> chosen;
+  std::vector<QELbox> taken;
+  ENTITY_LIST seen;
+  for (ENTITY* entity : blended) {
+    if (seen.contains(entity)) continue;
+    ENTITY_LIST const part = part_of(entity, blended);
+    seen.add(part);
+    QELbox around;
+    for (ENTITY* member : part) {
+      if (EDGE const* const edge = entity_cast<EDGE>(member))
+        around |= enlarge_box(get_edge_box(edge), margin * reach_of_blend(edge));
+    }
+    if (std::ranges::any_of(taken, [&](QELbox const& other) { return other && around; })) continue;
+    chosen.push_back(part);
+    taken.push_back(around);
+  }
+  return chosen;
+}
+
 // Whether the blend of an edge would run on past the corner where it meets the next one, and beyond the wall of that.
 // Alone, it goes on up to a wall that closes in on it. One that bends but slightly may turn away again, and leave the
 // line of the edge in the open, before it has come as far as the blend does.
@@ -208,6 +232,20 @@ void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, bl
     blend(copy, part);
     return others;
   };
+  // One copy serves them all. What fails there gets one of its own.
+  auto const blend_far_apart = [&](BODY* copy, ENTITY_LIST const& asked) {
+    std::vector<ENTITY_LIST> const parts = parts_far_apart(asked, part_of);
+    ENTITY_LIST all;
+    for (ENTITY_LIST const& part : parts) all.add(part);
+    ENTITY_LIST others = leave_out(all, asked);
+    blend(copy, parts.front());
+    for (ENTITY_LIST const& part : std::span(parts).subspan(1)) {
+      if (bulletin_block([&] { blend(copy, part); }).ok()) continue;
+      for (ENTITY* entity : part) lose_attribs<ATTRIB_BLEND>(entity);
+      others.add(part);
+    }
+    return others;
+  };
   // Which two can be told apart at such a size may depend on what they have met before.
   auto const blend_all = [&](ENTITY_LIST const alike, bool are_convex) {
     if (alike.empty()) return;
@@ -215,7 +253,7 @@ void blend_apart(BODY* body, ENTITY_LIST const& blended, part_finder part_of, bl
       fix_crossing_blends(body, alike, are_convex, [&](BODY* copy, ENTITY_LIST const& asked) {
         ENTITY_LIST const clear = parts_clear_of_each_other(asked, part_of);
         ENTITY_LIST others = leave_out(clear, asked);
-        fix_crossing_blends(copy, clear, are_convex, blend_first);
+        fix_crossing_blends(copy, clear, are_convex, blend_far_apart);
         return others;
       });
     });
