@@ -37,9 +37,9 @@ struct touching_rim {
   bool has_room() const { return radius - radius_of_top() > 1.2 * reach; }
 };
 
-bool is_convex_round(ENTITY* entity) {
-  EDGE* const edge = entity_cast<EDGE>(entity);
-  return !edge || (find<ATTRIB_CONST_ROUND>(edge) && blend_edge_convexity(edge) == convex_edge_class);
+bool is_constant_round(ENTITY* entity) { return !is_EDGE(entity) || find<ATTRIB_CONST_ROUND>(entity); }
+bool is_convex(ENTITY* entity) {
+  return !is_EDGE(entity) || blend_edge_convexity(static_cast<EDGE*>(entity)) == convex_edge_class;
 }
 
 // The two edges beside the rim, if they go on in its direction.
@@ -66,6 +66,21 @@ double extent_round(QELposition const& centre, EDGE const* edge) {
   }
   // No curve goes farther from the middle than it is long.
   return distance(centre, edge_mid_pos(edge)) + 0.5 * edge->length() + blend;
+}
+
+// Whether the rim is apart from the edges of the sides, but their rounds leave each other no room on the cone.
+bool take_edges_close_to(touching_rim& rim, FACE const* wall, ENTITY_LIST const& blended) {
+  double const own_reach = rim.reach;
+  bool is_any_close = false;
+  for (COEDGE const* coedge : coedges_of(wall)) {
+    EDGE* const edge = coedge->edge();
+    if (edge == rim.arcs.front() || !blended.contains(edge) || !is_convex(edge)) continue;
+    double const outwards = perpendicular_part(edge_mid_pos(edge) - rim.centre, rim.up).len() - rim.radius;
+    double const reach = reach_of_blend(edge);
+    is_any_close = is_any_close || outwards * std::hypot(1.0, 1.0 / rim.spread) < own_reach + reach;
+    rim.reach = std::max(rim.reach, reach);
+  }
+  return is_any_close;
 }
 
 std::optional<touching_rim> touching_rim_along(COEDGE* start, ENTITY_LIST const& blended) {
@@ -103,8 +118,9 @@ std::optional<touching_rim> touching_rim_along(COEDGE* start, ENTITY_LIST const&
     }
     rim.reach = reach_of_blend(rim.arcs.front());
   }
-  bool is_passed = false;
+  bool is_passed = start->edge()->closed() && take_edges_close_to(rim, wall, blended);
   for (COEDGE const* coedge : ring) {
+    if (coedge->edge()->closed()) break;
     std::vector<EDGE*> const beside = edges_touching(coedge->start(), rim.arcs);
     if (beside.size() != 2 || blended.contains(beside.front()) != blended.contains(beside.back())) return std::nullopt;
     if (!blended.contains(beside.front())) continue;
@@ -117,7 +133,7 @@ std::optional<touching_rim> touching_rim_along(COEDGE* start, ENTITY_LIST const&
   return is_passed && rim.has_room() ? std::optional(rim) : std::nullopt;
 }
 
-std::vector<touching_rim> touching_rims_of(ENTITY_LIST const& blended) {
+std::vector<touching_rim> touching_rims_of(ENTITY_LIST const& blended, bool and_close_ones) {
   ENTITY_LIST points;
   for (ENTITY* entity : blended) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
@@ -127,7 +143,15 @@ std::vector<touching_rim> touching_rims_of(ENTITY_LIST const& blended) {
     }
   }
   std::vector<touching_rim> rims;
-  if (points.empty() || !std::ranges::all_of(blended, is_convex_round)) return rims;
+  bool const may_pass = (!points.empty() || and_close_ones) && std::ranges::all_of(blended, is_constant_round);
+  if (!may_pass) return rims;
+  for (ENTITY* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge || !edge->closed() || !is_convex(entity)) continue;
+    for (COEDGE* side : coedges_of(edge)) {
+      if (auto const rim = touching_rim_along(side, blended)) rims.push_back(*rim);
+    }
+  }
   for (ENTITY const* point : points) {
     for (EDGE* arc : edges_around(static_cast<VERTEX const*>(point))) {
       if (std::ranges::any_of(rims, [&](touching_rim const& rim) { return std::ranges::count(rim.arcs, arc) > 0; }))
@@ -171,10 +195,13 @@ BODY* make_ring(touching_rim const& rim, double radius, BODY const* body, fix_al
 
 }  // namespace
 
-bool pass_touching_rims(ENTITY_LIST const& blended) { return !touching_rims_of(blended).empty(); }
+bool pass_touching_rims(ENTITY_LIST const& blended) {
+  return !touching_rims_of(blended, /*and_close_ones=*/false).empty();
+}
+bool crowd_rims(ENTITY_LIST const& blended) { return !touching_rims_of(blended, /*and_close_ones=*/true).empty(); }
 
 void round_past_touching_rims(BODY* body, ENTITY_LIST const& blended, fix_all const& fix) {
-  std::vector<touching_rim> const rims = touching_rims_of(blended);
+  std::vector<touching_rim> const rims = touching_rims_of(blended, /*and_close_ones=*/true);
   ENTITY_LIST others = blended;
   std::vector<BODY*> rings;
   for (touching_rim const& rim : rims) {
@@ -189,9 +216,11 @@ void round_past_touching_rims(BODY* body, ENTITY_LIST const& blended, fix_all co
       others.remove(arc);
     }
   }
-  fix_on_reshaped_copy(body, others, fix, [&](BODY* copy) {
+  auto const carry_on = [&](BODY* copy) {
     for (touching_rim const& rim : rims) check_outcome(api_unite(make_collar(rim, copy), copy));
-  });
+  };
+  std::ranges::all_of(others, is_convex) ? fix_on_reshaped_copy(body, others, fix, carry_on)
+                                         : change_on_reshaped_copy(body, others, fix, carry_on, [](BODY*) {});
   for (BODY* ring : rings) check_outcome(api_subtract(ring, body));
 }
 

@@ -10,8 +10,10 @@
 
 namespace qel {
 
-// Whether all are constant convex rounds, and go along both sides of such a point.
+// Whether all are constant rounds, and convex ones go along both sides of such a point.
 bool pass_touching_rims(ENTITY_LIST const& blended);
+// The same if the chamfer may also be a little narrower, so that the two only leave each other no room.
+bool crowd_rims(ENTITY_LIST const& blended);
 void round_past_touching_rims(BODY* body, ENTITY_LIST const& blended, fix_all const& fix);
 
 }  // namespace qel

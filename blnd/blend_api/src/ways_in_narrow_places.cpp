@@ -84,6 +84,10 @@ bool touch_at_rims(marked_blends const& blends) {
   return blends.may_reshape && rims_may_touch_sides() && pass_touching_rims(blends.entities) && blends.lie_on_solid();
 }
 
+bool crowd_rims_of_nuts(marked_blends const& blends) {
+  return blends.may_reshape && rims_may_touch_sides() && crowd_rims(blends.entities) && blends.lie_on_solid();
+}
+
 run_record run_past_touching_rims(marked_blends& blends) {
   return blends.run_by(round_past_touching_rims, /*parts_may_reshape=*/true);
 }

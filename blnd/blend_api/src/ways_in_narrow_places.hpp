@@ -19,6 +19,7 @@ run_record run_up_to_inner_corners(marked_blends& blends);
 bool meet_above_low_corners(marked_blends const& blends);
 run_record run_above_low_corners(marked_blends& blends);
 bool touch_at_rims(marked_blends const& blends);
+bool crowd_rims_of_nuts(marked_blends const& blends);
 run_record run_past_touching_rims(marked_blends& blends);
 bool have_tight_ridges(marked_blends const& blends);
 run_record run_past_ridges(marked_blends& blends);

@@ -51,6 +51,7 @@ constexpr way_to_blend ways_to_blend[] = {
     {"up to the round of the other mouth first", leave_a_hole_no_land, run_up_to_other_mouth},
     {"with older fillets that end in cusps first", leave_nothing_at_cusps, run_with_cusped_fillets},
     {"as asked", always, run_as_asked, tells_its_error},
+    {"past close rims", crowd_rims_of_nuts, run_past_touching_rims},
     {"past low steps", come_to_low_steps, run_past_low_steps_on_whole_edges},
     {"each by itself", are_far_apart, run_by_themselves},
     {"round tight corners of tangent walls", need_tangent_walls, run_on_tangent_walls},
