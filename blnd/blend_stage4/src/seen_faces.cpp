@@ -14,6 +14,7 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 
 namespace qel {
@@ -115,6 +116,18 @@ bool reaches_both_supports(asked_blend const& asked, asked_section const& at, ro
   });
 }
 
+namespace {
+
+// Whether the face lies beyond its border there, and not before it, as what another blend has left.
+bool begins_at(COEDGE const* border, QELposition const& point, QELvector const& onwards) {
+  EDGE const* const edge = border->edge();
+  QELunit_vector const along = edge_param_dir(edge, closest_point_on_edge(edge, point).param);
+  QELvector const inwards = sg_get_face_normal(border->face(), point) * along;
+  return (border->sense() == REVERSED) == (dot(inwards, onwards) < 0.0);
+}
+
+}  // namespace
+
 bool leads_back_to_blend(asked_blend const& asked, asked_section const& at, blend_side side,
                          QELposition const& contact) {
   double const reach = distance(at.root, contact);
@@ -132,7 +145,9 @@ bool leads_back_to_blend(asked_blend const& asked, asked_section const& at, blen
           int_cur_sur(edge->geometry()->equation(), section, curve_bounds(edge->curve_range()));
       for (curve_surf_int const& hit : records_of(hits)) {
         double const gap = distance(hit.int_point, contact);
-        if (gap >= nearest || distance(hit.int_point, at.root) > reach) continue;
+        if (gap >= nearest || distance(hit.int_point, at.root) > reach ||
+            !begins_at(coedge, hit.int_point, contact - at.root))
+          continue;
         nearest = gap;
         limit = coedge;
       }
