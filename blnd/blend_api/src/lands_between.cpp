@@ -147,6 +147,16 @@ bool use_up_land(EDGE const* first, EDGE const* second) {
          (uses_up_land_before(first, second) || uses_up_land_before(second, first));
 }
 
+// Whether all run right round, so that none has an end that would need more room, and leave each other theirs.
+bool are_rings_apart(ENTITY_LIST const& blended, ENTITY_LIST const& others) {
+  auto const is_ring = [](ENTITY* entity) { return is_EDGE(entity) && static_cast<EDGE*>(entity)->closed(); };
+  return std::ranges::all_of(blended, is_ring) && std::ranges::all_of(others, is_ring) &&
+         std::ranges::none_of(blended.array<EDGE>(), [&](EDGE const* edge) {
+           return std::ranges::any_of(others.array<EDGE>(),
+                                      [&](EDGE const* other) { return reach_each_other(edge, other); });
+         });
+}
+
 }  // namespace
 
 std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities) {
@@ -181,7 +191,8 @@ std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities
   // With other blends nearby, these would get another order, too.
   ENTITY_LIST others = edges;
   for (auto const& [one, other] : on_even_lands) others = without(without(others, one), other);
-  if (others.empty() || lie_apart(without(entities, others), others))
+  ENTITY_LIST const rest = without(entities, others);
+  if (others.empty() || lie_apart(rest, others) || are_rings_apart(rest, others))
     found.insert(found.end(), on_even_lands.begin(), on_even_lands.end());
   return found;
 }
