@@ -222,6 +222,7 @@ ENTITY_LIST blend_request::begin_single_graph_of(ENTITY* start, in_turn_notes& n
   auto const network =
       std::ranges::find_if(networks_, [&](awaited_network const& each) { return each.contains(start); });
   if (network == networks_.end() || (graph.empty() && network->is_begun())) return graph;
+  notes.begun_last = network->listed();
   notes.has_broken_a_network = !network->is_begun() && network->is_broken();
   if (!notes.end_walls_may_go) notes.taken_end_walls = network->lost_end_walls();
   if (notes.has_broken_a_network || !notes.taken_end_walls.empty()) bl_sys_error(BL_BLEND_TOO_BIG, start);

@@ -245,7 +245,9 @@ outcome round_in_turn(ENTITY_LIST const& edges, double radius, in_turn_notes& no
   notes.are_rounds = true;
   ENTITY_LIST const together = fix_distant_networks(graphs);
   auto const next = [&] {
-    return notes.networks_keep_their_order ? request.next_listed_edge() : request.next_marked_edge();
+    if (notes.networks_keep_their_order) return request.next_listed_edge();
+    EDGE* const listed = notes.come_first.empty() ? nullptr : request.next_listed_edge();
+    return notes.come_first.contains(listed) ? listed : request.next_marked_edge();
   };
   if (together.contains(start)) start = next();
   std::optional<alike_networks> order = order_by_likeness(graphs, together, notes);

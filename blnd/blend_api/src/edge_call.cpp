@@ -11,6 +11,7 @@
 #include "blnd/blend_api/src/in_turn_notes.hpp"
 #include "blnd/blend_api/src/low_steps.hpp"
 #include "blnd/blend_api/src/notched_edges.hpp"
+#include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage1_graph/touching_outlines.hpp"
@@ -128,9 +129,28 @@ class edge_call {
 
   bool has_broken_rounds() const { return has_broken_rounds_; }
   run_record run_along_replaced_edges() {
-    return run_with_equals_alike([&](bool alike) {
+    run_record const made = run_with_equals_alike([&](bool alike) {
       return run_for_free(edges_, {.edges_may_be_replaced = true, .parted_networks_have_order = alike});
     });
+    if (!made.result.ok()) stuck_network_ = begun_last_;
+    return made;
+  }
+
+  // A foot that was made after a rim, though it is listed before that. Then another one may get stuck. The others come
+  // after them in the order of the body.
+  bool has_stuck_network() const { return is_listed_before_others(stuck_network_); }
+  run_record run_stuck_networks_first() {
+    constexpr int most_networks = 2;
+    ENTITY_LIST first = stuck_network_;
+    for (int i = 1;; ++i) {
+      ENTITY_LIST order = first;
+      order.add(edges_);
+      run_record const made = run_for_free(order, {.edges_may_be_replaced = true, .come_first = first});
+      if (made.result.ok() || i == most_networks || first.contains(begun_last_.first()) ||
+          !is_listed_before_others(begun_last_))
+        return made;
+      first.add(begun_last_);
+    }
   }
 
   bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
@@ -277,6 +297,18 @@ class edge_call {
     return found;
   }
 
+  // Whether no edge of the other convexity comes before the network.
+  bool is_listed_before_others(ENTITY_LIST const& network) const {
+    edge_convexity_class const kind = common_convexity(network);
+    if (network.empty() || kind == other_edge_class) return false;
+    std::vector<EDGE*> const edges = edges_.array<EDGE>();
+    auto const is_of_either = [&](EDGE const* edge) {
+      return network.contains(edge) || blend_edge_convexity(edge) != kind;
+    };
+    auto const first = std::ranges::find_if(edges, is_of_either);
+    return first != edges.end() && network.contains(*first);
+  }
+
   ENTITY_LIST bodies() const {
     ENTITY_LIST found;
     for (ENTITY const* edge : edges_) found.add(get_owner(edge));
@@ -322,6 +354,7 @@ class edge_call {
     made.several_networks = notes.several_networks;
     if (failed_.empty()) failed_ = notes.under_way;
     has_parted_network_waited_ = notes.has_parted_network_waited;
+    begun_last_ = notes.begun_last;
     more_than_two_networks_ = notes.more_than_two_networks;
     are_rounds_ = notes.are_rounds;
     has_broken_rounds_ = notes.are_rounds && notes.has_broken_a_network;
@@ -348,6 +381,8 @@ class edge_call {
   bool more_than_two_networks_ = false;
   bool are_rounds_ = false;
   bool has_broken_rounds_ = false;
+  ENTITY_LIST begun_last_;
+  ENTITY_LIST stuck_network_;  // It could not go on along the edges that others had left it.
   ENTITY_LIST taken_end_walls_;
   bool rims_came_late_ = false;
   bool has_used_up_a_land_ = false;
@@ -362,6 +397,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
     {"convex edges first", &edge_call::touch_in_both_kinds, &edge_call::run_convex_first},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
+    {"with stuck networks first", &edge_call::has_stuck_network, &edge_call::run_stuck_networks_first},
     {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
      at_any_cost},
     {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},

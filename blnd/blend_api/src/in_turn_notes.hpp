@@ -10,6 +10,7 @@ struct in_turn_notes {
   bool edges_may_be_replaced = false;  // By those that an earlier network leaves in their place.
   bool end_walls_may_go = false;
   bool networks_keep_their_order = false;   // Else the body says which comes after the first.
+  ENTITY_LIST come_first = {};              // Of the head of the list; their networks keep its order even then.
   bool parted_networks_have_order = false;  // Those, too, wait for others if equal ones did.
   bool has_parted_network_waited = false;
   bool several_networks = false;
@@ -20,6 +21,7 @@ struct in_turn_notes {
   bool has_broken_a_network = false;  // Or used it up.
   ENTITY_LIST taken_end_walls = {};   // In which a later one was to end.
   ENTITY_LIST under_way = {};         // The network that is being made.
+  ENTITY_LIST begun_last = {};        // What was listed of it, or of the last one, if others have broken that.
 };
 
 }  // namespace qel
