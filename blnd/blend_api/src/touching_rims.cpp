@@ -68,13 +68,13 @@ double extent_round(QELposition const& centre, EDGE const* edge) {
   return distance(centre, edge_mid_pos(edge)) + 0.5 * edge->length() + blend;
 }
 
-// Whether the rim is apart from the edges of the sides, but their rounds leave each other no room on the cone.
+// Whether the rim is apart from the edges of flat sides, but their rounds leave each other no room on the cone.
 bool take_edges_close_to(touching_rim& rim, FACE const* wall, ENTITY_LIST const& blended) {
   double const own_reach = rim.reach;
   bool is_any_close = false;
   for (COEDGE const* coedge : coedges_of(wall)) {
     EDGE* const edge = coedge->edge();
-    if (edge == rim.arcs.front() || !blended.contains(edge) || !is_convex(edge)) continue;
+    if (edge->closed() || !blended.contains(edge) || !is_convex(edge)) continue;
     double const outwards = perpendicular_part(edge_mid_pos(edge) - rim.centre, rim.up).len() - rim.radius;
     double const reach = reach_of_blend(edge);
     is_any_close = is_any_close || outwards * std::hypot(1.0, 1.0 / rim.spread) < own_reach + reach;
