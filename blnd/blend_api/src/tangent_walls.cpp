@@ -186,8 +186,9 @@ bool is_almost_tangent(EDGE const* edge) {
   return is_manifold(edge->coedge()) && angle_across(edge) < res_near_tangent.value();
 }
 
-// Whether nothing can be made of the blend of such a joint.
+// Whether nothing can be made of the blend at the joint of such walls.
 bool stays_tangent(EDGE const* joint) {
+  if (!is_manifold(joint->coedge())) return false;
   if (angle_across(joint) < tangent_mark_angle) return true;
   ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(joint);
   return is_ATTRIB_CONST_CHAMFER(blend) && has_no_place_for_chamfer(joint, blend->lateral_size(joint->coedge()),
@@ -201,9 +202,9 @@ class tangent_walls {
       if (!is_EDGE(entity)) continue;
       for (VERTEX const* vertex : vertices_of(entity)) {
         for (EDGE const* upright : edges_around(vertex)) {
-          if (is_almost_tangent(upright) &&
+          if ((blended.contains(upright) ? stays_tangent(upright) : is_almost_tangent(upright)) &&
               (angle_across(upright) > QELresnor || compute_edge_error(upright) > QELresabs) &&
-              (!blended.contains(upright) || stays_tangent(upright)) && parts_blends(upright, vertex, blended))
+              parts_blends(upright, vertex, blended))
             add_round(upright);
         }
       }
@@ -432,7 +433,7 @@ class tangent_walls {
       EDGE* const edge = side->edge();
       if (!edge->geometry() || !is_manifold(side)) return false;
       if (is_TEDGE(edge)) continue;  // as where such a blend has come to the wall before
-      if (!is_almost_tangent(edge)) continue;
+      if (!is_almost_tangent(edge) && !(blended.contains(edge) && stays_tangent(edge))) continue;
       FACE* const beyond = side->partner()->face();
       if (!across.is_along(edge) || std::ranges::find(joints_, edge, &joint::edge) != joints_.end()) continue;
       if (is_straight_in(across, beyond)) {
@@ -523,7 +524,9 @@ class tangent_walls {
 
 // The normals at the two sides of the chamfer must meet, and before the axis of either wall.
 bool has_no_place_for_chamfer(EDGE const* joint, double size, double partner_size) {
-  if (!joint->geometry() || !is_almost_tangent(joint)) return false;
+  // As at an arc of radius 1 whose coordinates have two decimals.
+  constexpr double most_bend = 2.0 * QEL_PI / 180.0;
+  if (!joint->geometry() || !is_manifold(joint->coedge()) || angle_across(joint) > most_bend) return false;
   COEDGE const* const coedge = joint->coedge();
   double const inwards = blend_edge_convexity(joint) == concave_edge_class ? -1.0 : 1.0;
   double const bend = inwards * coedge_mid_cross(coedge), partner_bend = inwards * coedge_mid_cross(coedge->partner());
