@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/lands_between.hpp"
 #include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
@@ -383,13 +384,14 @@ static bool are_partly_on_new_fillets(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, is_on_fillet) && std::ranges::any_of(blended, is_beside);
 }
 
-// Whether the round of a disc's rim would come down to such a fillet at its foot all round, or to where that has taken
-// the whole wall.
+// Whether the round of a disc's rim, or of a part of a turned disc's, would come down to such a fillet at its foot all
+// round, or to where that has taken the whole wall.
 static bool are_rings_above_new_fillets(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, [](ENTITY const* entity) {
     EDGE const* const rim = entity_cast<EDGE>(entity);
-    ATTRIB_CONST_ROUND const* const round = rim && rim->closed() ? find<ATTRIB_CONST_ROUND>(rim) : nullptr;
-    if (!round || !is_free_convex_edge(rim)) return false;
+    ATTRIB_CONST_ROUND const* const round = rim ? find<ATTRIB_CONST_ROUND>(rim) : nullptr;
+    bool const is_ring = round && (rim->closed() || (is_ELLIPSE(rim->geometry()) && ends_square(rim)));
+    if (!is_ring || !is_free_convex_edge(rim)) return false;
     double const radius = *size_of(round);
     return std::ranges::any_of(faces_of(rim), [&](FACE const* wall) {
       if (is_new_fillet(wall, rim->mid_pos(), radius)) return true;

@@ -147,10 +147,10 @@ bool use_up_land(EDGE const* first, EDGE const* second) {
          (uses_up_land_before(first, second) || uses_up_land_before(second, first));
 }
 
-// Whether all run right round, so that none has an end that would need more room, and leave each other theirs.
-bool are_rings_apart(ENTITY_LIST const& blended, ENTITY_LIST const& others) {
-  auto const is_ring = [](ENTITY* entity) { return is_EDGE(entity) && static_cast<EDGE*>(entity)->closed(); };
-  return std::ranges::all_of(blended, is_ring) && std::ranges::all_of(others, is_ring) &&
+// Whether the blends leave each other room, though not as much as others would need at their ends.
+bool leave_each_other_room(ENTITY_LIST const& blended, ENTITY_LIST const& others) {
+  auto const has_such_ends = [](ENTITY* entity) { return is_EDGE(entity) && ends_square(static_cast<EDGE*>(entity)); };
+  return std::ranges::all_of(blended, has_such_ends) && std::ranges::all_of(others, has_such_ends) &&
          std::ranges::none_of(blended.array<EDGE>(), [&](EDGE const* edge) {
            return std::ranges::any_of(others.array<EDGE>(),
                                       [&](EDGE const* other) { return reach_each_other(edge, other); });
@@ -158,6 +158,17 @@ bool are_rings_apart(ENTITY_LIST const& blended, ENTITY_LIST const& others) {
 }
 
 }  // namespace
+
+bool ends_square(EDGE const* edge) {
+  if (edge->closed()) return true;
+  auto const is_square_at = [&](VERTEX const* vertex, QELunit_vector const& along) {
+    return std::ranges::all_of(faces_around(vertex), [&](FACE const* face) {
+      return edge->coedge(face) ||
+             (is_PLANE(face->geometry()) && biparallel(sg_get_face_normal(face, vertex->position()), along, QELresnor));
+    });
+  };
+  return is_square_at(edge->start(), edge_start_dir(edge)) && is_square_at(edge->end(), edge_end_dir(edge));
+}
 
 std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities) {
   std::vector<crossing_networks> found, on_even_lands;
@@ -192,7 +203,7 @@ std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities
   ENTITY_LIST others = edges;
   for (auto const& [one, other] : on_even_lands) others = without(without(others, one), other);
   ENTITY_LIST const rest = without(entities, others);
-  if (others.empty() || lie_apart(rest, others) || are_rings_apart(rest, others))
+  if (others.empty() || lie_apart(rest, others) || leave_each_other_room(rest, others))
     found.insert(found.end(), on_even_lands.begin(), on_even_lands.end());
   return found;
 }

@@ -7,6 +7,8 @@
 
 namespace qel {
 
+class EDGE;
+
 // Two networks that leave each other no room on a face between them.
 struct crossing_networks {
   ENTITY_LIST first, second;
@@ -23,5 +25,9 @@ std::vector<crossing_networks> networks_across_lands(ENTITY_LIST const& entities
 // and of the plate's edge beside it. They are to meet in ridges. None if they reach fillets, too, for it matters which
 // of these comes first.
 ENTITY_LIST crossing_on_lands(ENTITY_LIST const& entities);
+
+// Whether the edge runs right round, or ends at plane walls square to it, as on a part that was turned in part. The
+// caps of its blend need no more room than that does beside the edge.
+bool ends_square(EDGE const* edge);
 
 }  // namespace qel
