@@ -12,6 +12,7 @@
 #include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -93,7 +94,7 @@ void blend_past_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& b
   auto* const edge = static_cast<EDGE*>(blended.first());
   double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
   bool const is_convex = blend_edge_convexity(edge) == convex_edge_class;
-  ENTITY_LIST chain = blended;
+  ENTITY_LIST chain = blended, carried;
   for (blend_end const end : {at_start, at_end}) {
     // Over tighter blends of its own convexity the ball does not follow their mitre.
     if (!comes_between_opposite_blends(edge, end) && is_tight_beyond(edge, end, radius)) continue;
@@ -103,8 +104,10 @@ void blend_past_borders(BODY* body, ENTITY_LIST const& blended, fix_all const& b
       if (chain.contains(next)) continue;
       set_const_round(next, radius / scale_from_space(next));
       chain.add(next);
+      carried.add(next);
     }
   }
+  asked_blends::note_carried(carried);
   blend(body, chain);
 }
 
