@@ -55,6 +55,7 @@ void ball_search::search(int depth) {
   places_in_faces within;
   if (!find_place_between_faces(ball, within)) return;
   if (within.left == point_inside_face && within.right == point_inside_face) return record_between_faces(ball);
+  sides.left.exit = sides.right.exit = nullptr;
   if (!find_exits(within)) return;
   rest_on_exits(within, ball);
 
