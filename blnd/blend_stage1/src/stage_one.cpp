@@ -244,8 +244,8 @@ bool touches_along(BODY const* sheet, EDGE const* far) {
     return closest_point_on_edge(far, point).distance < QELresabs;
   };
   return std::ranges::any_of(edges_of(sheet), [&](EDGE const* edge) {
-    return edge->geometry() && edge->length() > QELresfit && is_on_far_edge(edge_mid_pos(edge)) &&
-           is_on_far_edge(edge->start_pos()) && is_on_far_edge(edge->end_pos());
+    return edge->geometry() && is_on_far_edge(edge_mid_pos(edge)) && is_on_far_edge(edge->start_pos()) &&
+           is_on_far_edge(edge->end_pos()) && edge->length() > QELresfit;
   });
 }
 

@@ -26,8 +26,11 @@ double extent_of(COEDGE const* coedge) {
 // Longest first; none unless the face has one loop, whose two longest edges have curves.
 std::vector<COEDGE*> sides_of(FACE const* face) {
   if (!face->loop() || face->loop()->next()) return {};
-  std::vector<COEDGE*> sides = coedges_of(face);
-  std::ranges::stable_sort(sides, std::greater(), extent_of);
+  std::vector<std::pair<double, COEDGE*>> by_extent;  // Lengths are dear on blends.
+  for (COEDGE* coedge : coedges_of(face)) by_extent.emplace_back(extent_of(coedge), coedge);
+  std::ranges::stable_sort(by_extent, std::greater(), &std::pair<double, COEDGE*>::first);
+  std::vector<COEDGE*> sides;
+  for (auto const& [extent, coedge] : by_extent) sides.push_back(coedge);
   if (sides.size() < 2 || !sides[0]->edge()->geometry() || !sides[1]->edge()->geometry()) return {};
   return sides;
 }
@@ -129,7 +132,11 @@ FACE* cut_through(COEDGE* going, COEDGE* staying) {
 }  // namespace
 
 void detect_sliver_faces(ENTITY_LIST const& faces, ENTITY_LIST& slivers, double tolerance) {
+  auto const is_plainly_long = [&](COEDGE const* coedge) {
+    return distance(coedge->start_pos(), coedge->end_pos()) > tolerance;
+  };
   for (FACE* face : faces.array<FACE>()) {
+    if (std::ranges::count_if(coedges_of(face), is_plainly_long) > 2) continue;
     std::vector<COEDGE*> const sides = sides_of(face);
     if (sides.empty() || (sides.size() > 2 && extent_of(sides[2]) > tolerance)) continue;
     if (stays_beside(sides[0]->edge(), sides[1]->edge(), tolerance)) slivers.add(face);
