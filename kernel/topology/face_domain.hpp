@@ -129,10 +129,20 @@ class face_domain {
     bool beyond = false;
   };
 
+  // Several pieces in a row. Before it come those that it is a part of, and after it those that are parts of it.
+  struct stretch {
+    QELpar_box box;
+    int first, last;  // [first, last)
+    int skip;         // the next one that is no part of it
+    bool joined;      // in v, from piece to piece
+  };
+
   void close_ring(std::vector<boundary_piece> const& ring_pieces);
   void arrange();
   void add_within_window(boundary_piece piece);
   void join_ends(std::size_t first);
+  void add_stretch(int first, int last);
+  std::vector<boundary_piece const*> pieces_across(int direction, double value) const;
   void fix_constant();
   int winding(QELpar_pos const& uv, known_crossing const& known) const;
   QELinterval find_extent(int direction) const;
@@ -145,7 +155,7 @@ class face_domain {
   QELpar_pos window_;  // where the period that holds the pieces starts
   QELpar_box hull_;
   QELpar_box extent_;
-  box_tree piece_tree_;
+  std::vector<stretch> stretches_;
   std::vector<seam_crossing> seam_crossings_;
   int constant_ = 1;
 

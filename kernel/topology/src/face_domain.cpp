@@ -27,8 +27,6 @@ constexpr double shortest_probed = 10.0;  // in tolerances
 constexpr double probe_distance = 0.25;   // in tolerances: inside the thinnest face
 constexpr double least_slope = 0.1;       // of a piece beside a probe, the sine
 
-QELbox as_box(QELinterval const& u, QELinterval const& v) { return {u, v, QELinterval(0.0)}; }
-
 surface const& surface_of(FACE const* face) {
   if (!face->geometry()) sys_error(TOPO_NO_SURFACE);
   return face->geometry()->equation();
@@ -136,14 +134,9 @@ void face_domain::arrange() {
     join_ends(first);
   }
 
-  hull_ = {};
-  std::vector<QELbox> boxes;
-  boxes.reserve(pieces_.size());
-  for (boundary_piece const& piece : pieces_) {
-    hull_ |= QELpar_box(piece.from.uv, piece.to.uv);
-    boxes.push_back(as_box(piece.range(0), piece.range(1)));
-  }
-  piece_tree_ = box_tree(boxes);
+  stretches_.clear();
+  if (!pieces_.empty()) add_stretch(0, static_cast<int>(pieces_.size()));
+  hull_ = pieces_.empty() ? QELpar_box() : stretches_.front().box;
   fix_constant();
 }
 
@@ -184,6 +177,49 @@ void face_domain::join_ends(std::size_t first) {
       }
     }
   }
+}
+
+void face_domain::add_stretch(int first, int last) {
+  constexpr int shortest = 8;
+  std::size_t const self = stretches_.size();
+  stretches_.push_back({{}, first, last, 0, true});
+  QELpar_box box;
+  bool joined = true;
+  auto const join = [&](int next) { joined = joined && pieces_[next - 1].to.uv.v == pieces_[next].from.uv.v; };
+  if (last - first > shortest) {
+    int const middle = (first + last) / 2;
+    for (auto const& [from, to] : {std::pair(first, middle), std::pair(middle, last)}) {
+      std::size_t const part = stretches_.size();
+      add_stretch(from, to);
+      box |= stretches_[part].box;
+      joined = joined && stretches_[part].joined;
+    }
+    join(middle);
+  } else {
+    for (int i = first; i < last; ++i) {
+      box |= QELpar_box(pieces_[i].from.uv, pieces_[i].to.uv);
+      if (i > first) join(i);
+    }
+  }
+  stretches_[self].box = box;
+  stretches_[self].joined = joined;
+  stretches_[self].skip = static_cast<int>(stretches_.size());
+}
+
+std::vector<boundary_piece const*> face_domain::pieces_across(int direction, double value) const {
+  std::vector<boundary_piece const*> across;
+  for (int at = 0; at < std::ssize(stretches_);) {
+    stretch const& here = stretches_[at];
+    QELinterval const& range = here.box.range(direction);
+    if (value < range.start_pt() || value > range.end_pt()) {
+      at = here.skip;
+    } else if (here.skip == ++at) {
+      for (boundary_piece const& piece : std::span(pieces_).subspan(here.first, here.last - here.first)) {
+        if ((piece.from.uv[direction] <= value) != (piece.to.uv[direction] <= value)) across.push_back(&piece);
+      }
+    }
+  }
+  return across;
 }
 
 void face_domain::fix_constant() {
@@ -237,16 +273,34 @@ int face_domain::winding(QELpar_pos const& uv, known_crossing const& known) cons
   double const u = within_period(uv.u, window_.u, chart_.period(0));
   double const v = within_period(uv.v, window_.v, chart_.period(1));
   int count = winding_at_low_u(v);
-  for (int const index : piece_tree_.overlapping(as_box({-d3_large_value, u}, QELinterval(v)))) {
-    boundary_piece const& piece = pieces_[index];
-    bool const starts_below = piece.from.uv.v <= v;
-    if (starts_below == (piece.to.uv.v <= v)) continue;
-    if (&piece == known.piece && u == uv.u && v == uv.v) {
-      if (known.beyond) continue;
-    } else if (u <= piece.range(0).end_pt() && crosses_beyond(chart_, piece, u, v)) {
-      continue;
+  auto const count_crossing = [&](boundary_point const& from, boundary_point const& to) {
+    bool const starts_below = from.uv.v <= v;
+    if (starts_below != (to.uv.v <= v)) count += starts_below ? -orientation_ : orientation_;
+  };
+  bool const is_known = known.piece && u == uv.u && v == uv.v;
+  auto const lies_beyond = [&](boundary_piece const& piece) {
+    if ((piece.from.uv.v <= v) == (piece.to.uv.v <= v)) return false;
+    QELinterval const range = piece.range(0);
+    if (u < range.start_pt()) return true;
+    if (is_known && &piece == known.piece) return known.beyond;
+    return u <= range.end_pt() && crosses_beyond(chart_, piece, u, v);
+  };
+  for (int at = 0; at < std::ssize(stretches_);) {
+    stretch const& here = stretches_[at];
+    QELinterval const &across = here.box.u_range(), &along = here.box.v_range();
+    std::span const pieces = std::span(pieces_).subspan(here.first, here.last - here.first);
+    if (u < across.start_pt() || v < along.start_pt() || v > along.end_pt()) {
+      at = here.skip;
+    } else if (here.joined && u > across.end_pt() &&
+               !(is_known && known.piece >= &pieces.front() && known.piece <= &pieces.back())) {
+      // However often it goes up and down there, its ends tell.
+      count_crossing(pieces.front().from, pieces.back().to);
+      at = here.skip;
+    } else if (here.skip == ++at) {
+      for (boundary_piece const& piece : pieces) {
+        if (!lies_beyond(piece)) count_crossing(piece.from, piece.to);
+      }
     }
-    count += starts_below ? -orientation_ : orientation_;
   }
   return count;
 }
@@ -379,8 +433,6 @@ std::vector<QELinterval> face_domain::inside_spans(int running_direction, double
   int const fixed = 1 - running_direction;
   QELinterval const& whole = extent_.range(running_direction);
   double const value = within_period(other_value, window_[fixed], chart_.period(fixed));
-  QELpar_box line = QELpar_box::everywhere();
-  line.range(fixed) = QELinterval(value);
 
   struct boundary_crossing {
     double u;
@@ -389,12 +441,9 @@ std::vector<QELinterval> face_domain::inside_spans(int running_direction, double
     boundary_piece const* piece;
   };
   std::vector<boundary_crossing> crossings;
-  for (int const index : piece_tree_.overlapping(as_box(line.u_range(), line.v_range()))) {
-    boundary_piece const& piece = pieces_[index];
-    bool const starts_below = piece.from.uv[fixed] <= value;
-    if (starts_below == (piece.to.uv[fixed] <= value)) continue;
-    auto const [u, error] = rough_crossing_of_piece(chart_, piece, fixed, value);
-    crossings.push_back({u, error, starts_below ? -orientation_ : orientation_, &piece});
+  for (boundary_piece const* piece : pieces_across(fixed, value)) {
+    auto const [u, error] = rough_crossing_of_piece(chart_, *piece, fixed, value);
+    crossings.push_back({u, error, piece->from.uv[fixed] <= value ? -orientation_ : orientation_, piece});
   }
   // Where a face is narrow and its pieces are long, a rough end might lie beyond the other one.
   std::ranges::sort(crossings, {}, &boundary_crossing::u);
