@@ -18,6 +18,7 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 
 namespace qel {
 
@@ -179,7 +180,8 @@ void bl_attach_face_ints(ATT_BL_ENT* att, FACE* face, BODY* blank, bool for_capp
   attach_springs_to_supports(att, face);
   attach_what_is_missed(att, face);
   if (weighed_choices::weigh(weighed_choices::remote_features, remote_ints.on()) || tvx_remote_ints.on()) return;
-  for (FACE* body_face : faces_of(blank)) bl_add_faceint(face, body_face, nullptr);
+  for (FACE* body_face : faces_near(blank, get_face_box(face), 2.0 * QELresabs))
+    bl_add_faceint(face, body_face, nullptr);
 }
 
 void attach_spring_ints(COEDGE* coedge) {
