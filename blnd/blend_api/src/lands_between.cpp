@@ -20,6 +20,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -27,22 +28,36 @@ namespace qel {
 
 namespace {
 
+// No farther from the point than anything in the box.
+double least_distance(QELbox const& box, QELposition const& point) {
+  auto const apart = [](QELinterval const& range, double value) { return range.clamp(value) - value; };
+  return std::hypot(apart(box.x_range(), point.x()), apart(box.y_range(), point.y()), apart(box.z_range(), point.z()));
+}
+
 // Whether the land round a loop is as wide everywhere, as that round the bore of a tube.
 bool has_even_land(LOOP const* own) {
   constexpr double shares[] = {0.1, 0.3, 0.5, 0.7, 0.9};
-  std::vector<double> widths;
+  std::vector<COEDGE const*> others;
+  std::vector<QELbox> boxes;
+  for (COEDGE const* other : coedges_of(own->face())) {
+    if (other->loop() == own) continue;
+    others.push_back(other);
+    boxes.push_back(get_edge_box(other->edge()));
+  }
+  QELinterval widths;
   for (COEDGE const* coedge : coedges_of(own)) {
     for (double const share : shares) {
       QELposition const point = edge_param_pos(coedge->edge(), coedge->edge()->param_range().interpolate(share));
       double width = std::numeric_limits<double>::infinity();
-      for (COEDGE const* other : coedges_of(own->face())) {
-        if (other->loop() != own) width = std::min(width, closest_point_on_edge(other->edge(), point).distance);
+      for (std::size_t i = 0; i < others.size(); ++i) {
+        if (least_distance(boxes[i], point) < width)
+          width = std::min(width, closest_point_on_edge(others[i]->edge(), point).distance);
       }
-      widths.push_back(width);
+      widths |= QELinterval(width);
+      if (widths.length() >= QELresfit) return false;
     }
   }
-  auto const [least, most] = std::ranges::minmax(widths);
-  return most - least < QELresfit;
+  return widths.length() < QELresfit;
 }
 
 double distance_between(EDGE const* first, EDGE const* second) {
