@@ -14,6 +14,7 @@
 #include "blnd/blend_api/src/separate_blends.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom_var/sequence_preprocessing.hpp"
 #include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -72,18 +73,28 @@ ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST
 }
 
 ENTITY_LIST of_convex_networks(ENTITY_LIST const& entities) {
-  ENTITY_LIST convex;
+  // Unless outlines touch, those that are joined all have one and the same network.
+  bool const is_mutual = !touch_other_outlines(entities);
+  ENTITY_LIST convex, known, known_as_convex;
   for (ENTITY* entity : entities) {
+    if (known.contains(entity)) {
+      if (known_as_convex.contains(entity)) convex.add(entity);
+      continue;
+    }
     ENTITY_LIST network;
     find_network(entity, network, entities);
-    if (is_of_kind(network, convex_edge_class)) convex.add(entity);
+    bool const is_convex = is_of_kind(network, convex_edge_class);
+    if (is_convex) convex.add(entity);
+    if (!is_mutual) continue;
+    known.add(network);
+    if (is_convex) known_as_convex.add(network);
   }
   return convex;
 }
 
 // Otherwise a network that is made on a body of its own would get all the radii of its chain.
 void divide_chains(ENTITY_LIST const& entities) {
-  if (!stopped_rounds_keep_their_law()) return;
+  if (!stopped_rounds_keep_their_law() || std::ranges::none_of(entities, find_var_ffblend_attrib)) return;
   for (ENTITY* entity : entities) {
     ENTITY_LIST network;
     find_network(entity, network, entities);
