@@ -59,11 +59,9 @@ bool any_crossing_pair(ENTITY_LIST const& entities, std::function<bool(EDGE*, ED
 }
 
 bool has_crossing_parts(ENTITY_LIST const& entities) {
-  EDGE const* begun = nullptr;
   ENTITY_LIST part;
   return any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
-    if (first != begun) {
-      begun = first;
+    if (!part.contains(first)) {
       part = ENTITY_LIST();
       find_joined_part(first, part, entities);
     }
