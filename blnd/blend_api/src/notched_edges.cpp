@@ -174,12 +174,24 @@ struct notch {
   }
 };
 
-std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std::vector<EDGE*> const& edges) {
+struct edge_on_track {
+  EDGE* edge;
+  edge_track track;
+};
+
+std::vector<edge_on_track> tracks_in(BODY const* body) {
+  std::vector<edge_on_track> tracks;
+  for (EDGE* edge : edges_of(body)) {
+    if (std::optional<edge_track> const own = edge_track::of(edge)) tracks.push_back({edge, *own});
+  }
+  return tracks;
+}
+
+std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std::vector<edge_on_track> const& all) {
   constexpr double widest = 2.0 / 3.0 * QEL_PI;
   std::vector<piece> pieces;
-  for (EDGE* edge : edges) {
-    std::optional<edge_track> const own = edge_track::of(edge);
-    if (own && own->is_same_as(along)) pieces.push_back({along.part_along(edge), edge});
+  for (auto const& [edge, own] : all) {
+    if (own.is_same_as(along)) pieces.push_back({along.part_along(edge), edge});
   }
   std::ranges::sort(pieces, {}, [](piece const& each) { return each.place.from; });
   if (along.is_circle()) {
@@ -209,14 +221,14 @@ std::vector<notch> notches_on(edge_track const& along, EDGE const* blended, std:
 std::vector<notch> notches_beside(ENTITY_LIST const& blended) {
   std::vector<notch> found;
   std::vector<edge_track> known;
-  std::vector<EDGE*> all;
+  std::vector<edge_on_track> all;
   for (ENTITY* entity : blended) {
     EDGE const* const edge = entity_cast<EDGE>(entity);
     ATTRIB_FFBLEND const* const blend = edge ? find_ffblend_attrib(edge) : nullptr;
     std::optional<edge_track> const along = blend && is_the_same_all_along(blend) ? edge_track::of(edge) : std::nullopt;
     if (!along || std::ranges::any_of(known, [&](edge_track const& other) { return other.is_same_as(*along); }))
       continue;
-    if (all.empty()) all = edges_of(get_owning_body(edge));
+    if (all.empty()) all = tracks_in(get_owning_body(edge));
     known.push_back(*along);
     std::ranges::copy(notches_on(*along, edge, all), std::back_inserter(found));
   }
