@@ -302,10 +302,11 @@ bool is_parted_by_foot(VERTEX const* vertex, EDGE const* edge, ENTITY_LIST const
 template <class Test>
 bool meet_at_corners(ENTITY_LIST const& blended, Test suits) {
   bool any = false;
+  ENTITY_LIST sequence;
   for (ENTITY* entity : blended) {
     EDGE* const edge = entity_cast<EDGE>(entity);
     if (!edge) continue;
-    ENTITY_LIST const sequence = sequence_of(edge, blended);
+    if (!sequence.contains(edge)) sequence = sequence_of(edge, blended);
     for (VERTEX const* vertex : {edge->start(), edge->end()}) {
       if (blended.contains(vertex)) continue;
       std::vector<EDGE*> const around = edges_around(vertex);
