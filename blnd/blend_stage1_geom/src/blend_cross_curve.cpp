@@ -38,6 +38,22 @@ QELpar_pos foot_of_edge(EDGE const* edge, double param, blend_side side, FACE co
   return face->geometry()->equation().find_foot(nearest + further * (nearest - start)).uv;
 }
 
+bool lies_beside(EDGE const* edge, blend_side side, FACE const* face) {
+  COEDGE const* const coedge = side_coedge(edge, side);
+  return coedge && coedge->face() == face;
+}
+
+// Where a ball touches a face beside the edge, if it has come as far on the other side as the face is that it has
+// rolled on to there.
+QELpar_pos foot_as_far_from_edge(EDGE const* edge, double param, blend_side side, FACE const* next) {
+  COEDGE const* const coedge = side_coedge(edge, side);
+  double const t = side == left_side ? param : -param;
+  QELposition const start = edge_param_pos(edge, param);
+  QELvector const into_face = cross(coedge_param_norm(coedge, t), coedge_param_dir(coedge, t));
+  double const way = distance(start, find_cls_ptto_face(start, next));
+  return coedge->face()->geometry()->equation().find_foot(start + way * into_face).uv;
+}
+
 std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double param) {
   double const radius = round->radius();
   std::array const faces{round->left_face(), round->right_face()};
@@ -54,11 +70,28 @@ std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double par
   }
   double const offset = round->convex() ? -radius : radius;
   SSI spine(bounded[0].get(), bounded[1].get(), box, -1.0, QELresabs, offset, offset);
-  SSI_FVAL& value = spine.fval();
-  value.overwrite_svecs(foot_of_edge(edge, param, left_side, faces[0]),
-                        foot_of_edge(edge, param, right_side, faces[1]));
-  if (!value.evaluated() || !spine.nearpoint(value)) return std::nullopt;
-  return ball_place{value.P(), {value.svec(0).P(), value.svec(1).P()}, {value.svec(0).uv(), value.svec(1).uv()}};
+  auto const place_from = [&](QELpar_pos const& left, QELpar_pos const& right) -> std::optional<ball_place> {
+    SSI_FVAL& value = spine.fval();
+    value.overwrite_svecs(left, right);
+    if (!value.evaluated() || !spine.nearpoint(value)) return std::nullopt;
+    return ball_place{value.P(), {value.svec(0).P(), value.svec(1).P()}, {value.svec(0).uv(), value.svec(1).uv()}};
+  };
+  QELpar_pos left = foot_of_edge(edge, param, left_side, faces[0]);
+  QELpar_pos right = foot_of_edge(edge, param, right_side, faces[1]);
+  std::optional<ball_place> const nearest = place_from(left, right);
+  // Below an acute edge, an older fillet may be touched by two balls, and the one near the edge touches it where the
+  // fillet has ended.
+  bool const beside_left = lies_beside(edge, left_side, faces[0]),
+             beside_right = lies_beside(edge, right_side, faces[1]);
+  auto const rests_on_faces = [&](ball_place const& ball) {
+    return point_in_face(ball.contacts[0], faces[0], NULL_REF, ball.uvs[0]) != point_outside_face &&
+           point_in_face(ball.contacts[1], faces[1], NULL_REF, ball.uvs[1]) != point_outside_face;
+  };
+  if (beside_left == beside_right || !nearest || rests_on_faces(*nearest)) return nearest;
+  (beside_left ? left : right) = beside_left ? foot_as_far_from_edge(edge, param, left_side, faces[1])
+                                             : foot_as_far_from_edge(edge, param, right_side, faces[0]);
+  std::optional<ball_place> const farther = place_from(left, right);
+  return farther && rests_on_faces(*farther) ? farther : nearest;
 }
 
 // Null where the ball touches both faces at one place, as when a search has rolled on to the same face from both sides.
