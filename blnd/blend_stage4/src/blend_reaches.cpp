@@ -16,6 +16,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/box_tree.hpp"
@@ -71,18 +72,19 @@ std::vector<EDGE const*> edges_of_new_faces() {
     if (!face || !face->loop() || !face->geometry()) continue;
     (is_new(face) && is_new(face->geometry()) ? made : old).push_back(face);
   }
-  std::vector<EDGE const*> edges;
+  ENTITY_LIST edges;
   for (FACE const* face : made) {
     auto const is_whole = [&](FACE const* other) {
       return same_surfaces(face->geometry()->equation(), face->sense() == REVERSED, other->geometry()->equation(),
                            other->sense() == REVERSED);
     };
     if (std::ranges::any_of(old, is_whole)) continue;
-    for (EDGE const* edge : edges_of(face)) {
-      if (edge->geometry()) edges.push_back(edge);
+    for (EDGE* edge : edges_of(face)) {
+      if (edge->geometry()) edges.add(edge);
     }
   }
-  return edges;
+  std::vector<EDGE*> const found = edges.array<EDGE>();
+  return {found.begin(), found.end()};
 }
 
 // Whether no plane parts the point from the others.
@@ -94,9 +96,16 @@ bool is_within_hull(std::vector<QELposition> const& corners, QELposition const& 
     QELvector const towards = point - nearest;
     if (towards.len() < tolerance) return true;
     auto const height = [&](QELposition const& corner) { return dot(corner - nearest, towards); };
-    QELposition const& farthest = *std::ranges::max_element(corners, {}, height);
-    if (dot(point - farthest, towards) > tolerance * towards.len()) return false;
-    QELvector const way = farthest - nearest;
+    QELposition const* farthest = &corners.front();
+    double greatest = height(*farthest);
+    for (QELposition const& corner : corners) {
+      if (double const own = height(corner); own > greatest) {
+        greatest = own;
+        farthest = &corner;
+      }
+    }
+    if (dot(point - *farthest, towards) > tolerance * towards.len()) return false;
+    QELvector const way = *farthest - nearest;
     nearest += std::clamp(dot(towards, way) / std::max(way.len_sq(), QELresmch), 0.0, 1.0) * way;
   }
   return true;
@@ -126,6 +135,11 @@ class blend_reaches {
     bool fills;  // and takes nothing away
   };
 
+  struct hull {
+    std::vector<QELposition> corners;
+    double farthest = 0.0;  // that any blend reaches
+  };
+
   bool is_outside_body(QELposition const& point) const;
   bool include_beside(QELposition const& point) const;
   // Whether one of the blends beside the point may take it; none where there are none. Says nothing of a point that is
@@ -136,11 +150,13 @@ class blend_reaches {
   bool is_left_to_next(asked_blend const& asked, QELposition const& point) const;
   bool include_past_an_end(QELposition const& point) const;
   bool include_under_new_faces(QELposition const& point, double slack) const;
+  hull hull_under_new_faces() const;
 
   std::vector<reach> reaches_;
   box_tree near_edges_;
   std::vector<EDGE const*> round_new_faces_ = edges_of_new_faces();
   mutable std::optional<solid_classifier> whole_body_;  // once it is asked for
+  mutable std::optional<hull> under_new_faces_;         // the same
   double least_change_;
   bool known_ = true;
 };
@@ -222,24 +238,28 @@ bool blend_reaches::include_past_an_end(QELposition const& point) const {
 
 // What a blend takes away past an end lies between its edge, carried on as far as its faces go, and those.
 bool blend_reaches::include_under_new_faces(QELposition const& point, double slack) const {
+  if (!under_new_faces_) under_new_faces_ = hull_under_new_faces();
+  return is_within_hull(under_new_faces_->corners, point, slack * under_new_faces_->farthest);
+}
+
+blend_reaches::hull blend_reaches::hull_under_new_faces() const {
   std::vector<QELposition> on_faces;
   for (EDGE const* edge : round_new_faces_) {
     for (double const share : along_an_edge)
       on_faces.push_back(edge_param_pos(edge, edge->param_range().interpolate(share)));
   }
-  std::vector<QELposition> corners = on_faces;
-  double farthest = 0.0;
+  hull found{on_faces};
   for (auto const& [blend, reach, usual, supports, fills] : reaches_) {
-    farthest = std::max(farthest, reach);
+    found.farthest = std::max(found.farthest, reach);
     curve const& path = blend->path->equation();
     for (double const share : along_an_edge)
-      corners.push_back(path.eval_position(blend->edge_range.interpolate(share)));
+      found.corners.push_back(path.eval_position(blend->edge_range.interpolate(share)));
     for (QELposition const& made : on_faces) {
       QELposition const opposite = path.eval_position(path.foot_param(made, blend->edge_range.mid_pt()));
-      if (distance(made, opposite) < reach) corners.push_back(opposite);
+      if (distance(made, opposite) < reach) found.corners.push_back(opposite);
     }
   }
-  return is_within_hull(corners, point, slack * farthest);
+  return found;
 }
 
 std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> const& places,
