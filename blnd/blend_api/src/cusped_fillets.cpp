@@ -133,19 +133,14 @@ std::vector<EDGE*> arcs_beside(EDGE const* edge, ENTITY_LIST const& blended) {
   return found;
 }
 
-// None if there is something else in a chain of them.
-old_fillets cusped_fillets(ENTITY_LIST const& blended) {
-  ENTITY_LIST faces;
-  auto const add_round_faces_beside = [&](EDGE const* arc) {
-    for (FACE* face : faces_of(arc)) {
-      if (!is_PLANE(face->geometry())) faces.add(face);
-    }
-  };
-  for (ENTITY* entity : blended) {
-    EDGE const* const edge = entity_cast<EDGE>(entity);
-    if (!edge) continue;
-    for (EDGE const* arc : arcs_beside(edge, blended)) add_round_faces_beside(arc);
+void add_round_faces_beside(EDGE const* edge, ENTITY_LIST& faces) {
+  for (FACE* face : faces_of(edge)) {
+    if (!is_PLANE(face->geometry())) faces.add(face);
   }
+}
+
+// With all others that meet them. None if there is something else in a chain of them.
+old_fillets fillets_with_neighbours(ENTITY_LIST faces, ENTITY_LIST const& blended) {
   old_fillets found;
   for (ENTITY* entity : faces) {
     auto* const face = static_cast<FACE*>(entity);
@@ -157,10 +152,42 @@ old_fillets cusped_fillets(ENTITY_LIST const& blended) {
       if (found.wedges.back().empty()) return {};
     }
     for (EDGE const* side : edges_of(face)) {
-      if (!is_linear_edge(side)) add_round_faces_beside(side);
+      if (!is_linear_edge(side)) add_round_faces_beside(side, faces);
     }
   }
   return found;
+}
+
+old_fillets cusped_fillets(ENTITY_LIST const& blended) {
+  ENTITY_LIST faces;
+  for (ENTITY* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    for (EDGE const* arc : arcs_beside(edge, blended)) add_round_faces_beside(arc, faces);
+  }
+  return fillets_with_neighbours(faces, blended);
+}
+
+// Whether the edge is the mitre of two equal fillets, and the path of its ball would bend more tightly than the ball.
+// It is an ellipse like that of the mitre, as much larger as the ball and a fillet together are than the fillet.
+bool outgrows_mitre(EDGE const* edge, ENTITY_LIST const& blended) {
+  auto const* const round = find<ATTRIB_CONST_ROUND>(edge);
+  std::vector<FACE*> const beside = faces_of(edge);
+  if (!round || beside.size() != 2 || !is_elliptical_edge(edge) || blend_edge_convexity(edge) != convex_edge_class)
+    return false;
+  auto const first = as_fillet(beside[0], blended), second = as_fillet(beside[1], blended);
+  if (!first || !second || std::fabs(first->radius - second->radius) > QELresabs) return false;
+  double const sharpest = std::max(edge_start_curv(edge).len(), edge_end_curv(edge).len());
+  return sharpest * first->radius * round->radius() > first->radius + round->radius();
+}
+
+old_fillets fillets_with_outgrown_mitres(ENTITY_LIST const& blended) {
+  ENTITY_LIST faces;
+  for (ENTITY* entity : blended) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (edge && outgrows_mitre(edge, blended)) add_round_faces_beside(edge, faces);
+  }
+  return fillets_with_neighbours(faces, blended);
 }
 
 // How much of the tangent upright the blend of an arc takes away.
@@ -189,21 +216,7 @@ std::vector<EDGE*> sharp_edges_through(QELposition const& place, BODY const* bod
   return found;
 }
 
-}  // namespace
-
-bool meet_in_cusps_of_fillets(ENTITY_LIST const& blended) {
-  return have_one_size(blended) && !cusped_fillets(blended).fillets.empty();
-}
-
-bool use_up_cusps_of_fillets(ENTITY_LIST const& blended) {
-  return meet_in_cusps_of_fillets(blended) && std::ranges::any_of(blended, [&](ENTITY const* entity) {
-           EDGE const* const edge = entity_cast<EDGE>(entity);
-           return edge && is_used_up(edge, blended);
-         });
-}
-
-void blend_with_cusped_fillets(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
-  old_fillets const old = cusped_fillets(blended);
+void blend_with_fillets(BODY* body, ENTITY_LIST const& blended, old_fillets const& old, fix_all const& blend) {
   std::vector<awaited_entity> asked;
   for (ENTITY* entity : blended) asked.emplace_back(entity);
   old.take_out_of(body);
@@ -232,6 +245,31 @@ void blend_with_cusped_fillets(BODY* body, ENTITY_LIST const& blended, fix_all c
     }
   }
   blend(body, all);
+}
+
+}  // namespace
+
+bool meet_in_cusps_of_fillets(ENTITY_LIST const& blended) {
+  return have_one_size(blended) && !cusped_fillets(blended).fillets.empty();
+}
+
+bool use_up_cusps_of_fillets(ENTITY_LIST const& blended) {
+  return meet_in_cusps_of_fillets(blended) && std::ranges::any_of(blended, [&](ENTITY const* entity) {
+           EDGE const* const edge = entity_cast<EDGE>(entity);
+           return edge && is_used_up(edge, blended);
+         });
+}
+
+bool outgrow_mitres_of_fillets(ENTITY_LIST const& blended) {
+  return have_one_size(blended) && !fillets_with_outgrown_mitres(blended).fillets.empty();
+}
+
+void blend_with_cusped_fillets(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
+  blend_with_fillets(body, blended, cusped_fillets(blended), blend);
+}
+
+void blend_with_outgrown_fillets(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
+  blend_with_fillets(body, blended, fillets_with_outgrown_mitres(blended), blend);
 }
 
 }  // namespace qel

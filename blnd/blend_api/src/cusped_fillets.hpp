@@ -5,6 +5,9 @@
 // arcs that reach past half of that edge leave nothing of it. Where the tip of a gusset lies on the rim of its plate,
 // the fillet at its foot runs out along the rim. No cap or patch serves such places. So the later blends are made
 // together with the fillets, as if the feet were still sharp.
+//
+// So are rounds that are much wider than the fillets round the foot of a lug, and are to go on along the mitres of
+// these. The path of the ball bends too tightly there.
 #pragma once
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
@@ -17,5 +20,9 @@ bool meet_in_cusps_of_fillets(ENTITY_LIST const& blended);
 bool use_up_cusps_of_fillets(ENTITY_LIST const& blended);
 // Takes the fillets out of the body, with those that meet them in mitres or balls, and makes them anew with the others.
 void blend_with_cusped_fillets(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
+
+// The same for balls that cannot follow the mitre of two older fillets. All blends are of one size.
+bool outgrow_mitres_of_fillets(ENTITY_LIST const& blended);
+void blend_with_outgrown_fillets(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
 
 }  // namespace qel

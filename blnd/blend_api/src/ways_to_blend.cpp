@@ -89,6 +89,8 @@ constexpr way_to_blend ways_to_blend[] = {
     {"one after the other", are_several, run_in_turn},
     {"with older fillets that end in cusps", come_to_cusps_of_fillets, run_with_cusped_fillets, keeps_the_error,
      at_any_cost},
+    {"with older fillets whose mitres are too tight", outgrow_mitres_of_fillets, run_with_outgrown_fillets,
+     keeps_the_error, at_any_cost},
     {"the network that has failed", has_network_failed_apart, run_failed_network},
     {"past narrow lands first", have_narrow_lands, run_past_narrow_lands_first},
     {"odd edges first", have_odd_edges, run_odd_edges_first},

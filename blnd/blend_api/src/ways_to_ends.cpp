@@ -49,6 +49,18 @@ run_record run_with_stops(marked_blends& blends, void (*set_stops)(ENTITY_LIST c
   });
 }
 
+// That request has looked at what was made. The ends of the fillets are gone.
+run_record run_with_older_fillets(marked_blends& blends,
+                                  void (*blend_with_fillets)(BODY*, ENTITY_LIST const&, fix_all const&)) {
+  auto const blend_all = [&](BODY* body, ENTITY_LIST const& all) {
+    asked_blends::replacement const again(blends.asked);
+    fix_in_any_way(body, all, true);
+  };
+  retry_allowance::inheritance const rest(blends.tried.allowance);
+  return run_free_of_charge(
+      [&] { return record_run([&] { blend_with_fillets(blends.body, blends.entities, blend_all); }); });
+}
+
 }  // namespace
 
 bool may_run_over_a_wall(marked_blends const& blends) { return blends.may_run_over_a_wall(); }
@@ -110,15 +122,16 @@ bool come_to_cusps_of_fillets(marked_blends const& blends) {
          blends.lie_on_solid();
 }
 
-// That request has looked at what was made. The ends of the fillets are gone.
+bool outgrow_mitres_of_fillets(marked_blends const& blends) {
+  return blends.may_reshape && outgrow_mitres_of_fillets(blends.entities) && blends.lie_on_solid();
+}
+
 run_record run_with_cusped_fillets(marked_blends& blends) {
-  auto const blend_all = [&](BODY* body, ENTITY_LIST const& all) {
-    asked_blends::replacement const again(blends.asked);
-    fix_in_any_way(body, all, true);
-  };
-  retry_allowance::inheritance const rest(blends.tried.allowance);
-  return run_free_of_charge(
-      [&] { return record_run([&] { blend_with_cusped_fillets(blends.body, blends.entities, blend_all); }); });
+  return run_with_older_fillets(blends, blend_with_cusped_fillets);
+}
+
+run_record run_with_outgrown_fillets(marked_blends& blends) {
+  return run_with_older_fillets(blends, blend_with_outgrown_fillets);
 }
 
 // These ask for nothing where no cut can be made.

@@ -23,6 +23,8 @@ run_record run_up_to_fillets_only(marked_blends& blends);
 bool leave_nothing_at_cusps(marked_blends const& blends);
 bool come_to_cusps_of_fillets(marked_blends const& blends);
 run_record run_with_cusped_fillets(marked_blends& blends);
+bool outgrow_mitres_of_fillets(marked_blends const& blends);
+run_record run_with_outgrown_fillets(marked_blends& blends);
 bool stop_at_edge_ends(marked_blends const& blends);
 run_record run_without_stops_at_edge_ends(marked_blends& blends);
 bool come_to_borders_at_slant(marked_blends const& blends);
