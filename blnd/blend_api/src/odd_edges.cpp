@@ -98,6 +98,22 @@ bool is_used_up_by_both(ENTITY_LIST const& chosen, EDGE const* edge) {
   return one && other && is_convex(one) != is_convex(other) && meet_between(edge, one, other);
 }
 
+// Whether the rounds across its ends leave nothing of an edge on either face. On one of them, they may come over its
+// own round instead. At an obtuse edge, such as that of a chamfer, they reach less far than their radius.
+bool is_used_up_on_both_sides(EDGE* edge) {
+  double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
+  if (edge->length() > 2.0 * radius - QELresabs) return false;
+  return std::ranges::all_of(faces_of(edge), [&](FACE const* face) {
+    double taken = 0.0;
+    for (VERTEX const* end : vertices_of(edge)) {
+      for (EDGE const* across : edges_around(end)) {
+        if (across != edge && across->coedge(face)) taken += std::min(reach_if_blended(across), radius);
+      }
+    }
+    return edge->length() < taken - QELresabs;
+  });
+}
+
 // Adds what has to go along with those that go first, and answers whether there was any.
 bool take_along(ENTITY_LIST& first, rounded_corner const& corner, bool parts_mitres) {
   int const known = first.iteration_count();
@@ -279,8 +295,7 @@ std::vector<ENTITY_LIST> order_by_odd_edges(ENTITY_LIST const& blended, bool par
   if (std::ranges::any_of(blended, [&](ENTITY* entity) { return run_into_each_other(entity, first); })) return {};
   for (rounded_corner const& corner : corners) {
     for (EDGE* edge : corner.edges) {
-      if (corner.has_patch() && corner.count_in(first) == 1 && first.contains(edge) &&
-          edge->length() < 2 * find<ATTRIB_CONST_ROUND>(edge)->radius() - QELresabs)
+      if (corner.has_patch() && corner.count_in(first) == 1 && first.contains(edge) && is_used_up_on_both_sides(edge))
         return {};
     }
   }
