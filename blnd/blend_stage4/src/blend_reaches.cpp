@@ -142,6 +142,9 @@ class blend_reaches {
 
   bool is_outside_body(QELposition const& point) const;
   bool include_beside(QELposition const& point) const;
+  // Whether a blend reaches as far just there. It may do so nowhere else, as at the narrow end of an oblique hole's
+  // mouth.
+  bool include_where_farthest(QELposition const& point) const;
   // Whether one of the blends beside the point may take it; none where there are none. Says nothing of a point that is
   // still on the body.
   std::optional<bool> is_taken_beside(QELposition const& point, double tolerance) const;
@@ -190,6 +193,16 @@ bool blend_reaches::is_outside_body(QELposition const& point) const {
 bool blend_reaches::include_beside(QELposition const& point) const {
   return std::ranges::any_of(near_edges_.overlapping(QELbox(point, point)),
                              [&](int i) { return is_beside(*reaches_[i].blend, point, reaches_[i].distance); });
+}
+
+bool blend_reaches::include_where_farthest(QELposition const& point) const {
+  return std::ranges::any_of(reaches_, [&](reach const& each) {
+    curve const& path = each.blend->path->equation();
+    QELinterval const& range = each.blend->edge_range;
+    double const t = range.clamp(path.foot_param(point, range.mid_pt()));
+    std::optional<double> const here = reach_at(*each.blend, (t - range.start_pt()) / range.length());
+    return here && distance(path.eval_position(t), point) < reach_allowance * *here;
+  });
 }
 
 std::optional<bool> blend_reaches::is_taken_beside(QELposition const& point, double tolerance) const {
@@ -287,7 +300,7 @@ std::optional<QELposition> blend_reaches::first_made_beyond() const {
     // A wall that is cut in two goes on in a new face, within its old edges or the rest of them.
     if (!is_new(edge) || !is_new(edge->geometry())) continue;
     QELposition const point = edge_mid_pos(edge);
-    if (!include_beside(point) && !include_past_an_end(point)) return point;
+    if (!include_beside(point) && !include_past_an_end(point) && !include_where_farthest(point)) return point;
   }
   return std::nullopt;
 }
