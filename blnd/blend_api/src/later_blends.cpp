@@ -208,7 +208,9 @@ void make_the_rest_past_walls(ENTITY* body, int& stage) {
       bl_sys_error(BL_UNFIN_SHEET);
     blend_past_ends_of_floors(solid, rest, fix);
   };
-  bool const may_reshape = convexities_keep_their_order() && is_BODY(body) && allowance.left();
+  // To look for caps that are not there costs much.
+  bool const may_reshape = convexities_keep_their_order() && is_BODY(body) &&
+                           (allowance.left() || pass_planes_low(marked_edges(body, to_be_made)));
   if (!may_reshape || !record_run(carry_floors_on).result.ok()) check_outcome(together.result);
 }
 

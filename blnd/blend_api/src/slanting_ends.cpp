@@ -25,6 +25,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 
@@ -48,9 +49,11 @@ struct end_of_floor {
   COEDGE const* last;       // of the floor
   QELposition corner, far;  // The fillet ends at the first.
   double reach;
+  bool is_passed_low = false;  // The ball passes the plane without coming to rest on it.
 
   QELunit_vector up() const { return coedge_mid_norm(last); }
   QELunit_vector outwards() const { return coedge_mid_norm(last->partner()); }
+  double depth() const { return 0.05 * reach; }  // of what no ball comes to
   cone const* shaft() const {
     surface const& floor = last->face()->geometry()->equation();
     return is_cylinder(&floor) ? &as<cone>(floor) : nullptr;
@@ -77,10 +80,11 @@ class space_beyond {
   std::optional<QELposition> axis_;
 };
 
-// How far a line on the face, and on a plane across that, goes on from a point.
-double length_on(FACE const* face, surface const& across, QELposition const& from, QELunit_vector const& direction) {
+// How far a line on a face, and on a surface across that, goes on from a point before it comes to one of these edges.
+double length_up_to(std::vector<EDGE*> const& edges, surface const& across, QELposition const& from,
+                    QELunit_vector const& direction) {
   double length = std::numeric_limits<double>::infinity();
-  for (EDGE const* edge : edges_of(face)) {
+  for (EDGE const* edge : edges) {
     curve_surf_list const hits = int_cur_sur(edge->geometry()->equation(), across, curve_bounds(edge->curve_range()));
     for (curve_surf_int const& hit : records_of(hits)) {
       double const along = dot(hit.int_point - from, direction);
@@ -88,6 +92,20 @@ double length_on(FACE const* face, surface const& across, QELposition const& fro
     }
   }
   return std::isfinite(length) ? length : 0.0;
+}
+
+// Beside a rounded rim that bends round, a wall may run out into a point on the plane. A ball that is too wide to come
+// up on to the plane there passes lowest halfway to where the rim comes back to the wall, and would go down again
+// beyond that.
+std::optional<QELposition> place_passed_low(end_of_floor const& end, double radius) {
+  COEDGE const* const on_plane = end.last->partner();
+  bool const starts_here = same_point(coedge_start_pos(on_plane), end.corner);
+  EDGE* const rim = (starts_here ? on_plane->previous() : on_plane->next())->edge();
+  QELunit_vector const back = normalise(end.corner - end.far);
+  double const length = length_up_to({rim}, end.last->face()->geometry()->equation(), end.corner, back);
+  QELposition const middle = end.corner + 0.5 * length * back;
+  bool const comes_up = point_in_face(middle + radius * end.up(), on_plane->face()) != point_outside_face;
+  return length > 0.0 && !comes_up ? std::optional(middle) : std::nullopt;
 }
 
 void add_ends_at(EDGE const* edge, VERTEX const* vertex, fillet_end where, std::vector<end_of_floor>& ends) {
@@ -103,8 +121,17 @@ void add_ends_at(EDGE const* edge, VERTEX const* vertex, fillet_end where, std::
     QELunit_vector const onwards = edge_dir_at(edge, vertex), back = normalise(end.corner - end.far);
     if (biparallel(onwards, end.outwards(), QELresnor) || std::fabs(dot(end.up(), end.outwards())) > QELresnor)
       continue;
-    if (where == fillet_end::on_plane && biparallel(onwards, back, QELresnor))
-      end.corner = end.corner + length_on(beyond, side->face()->geometry()->equation(), end.corner, back) * back;
+    if (biparallel(onwards, back, QELresnor)) {
+      bool const ends_in_point = !end.shaft() && antiparallel(edge->start() == vertex ? onwards : -onwards, back);
+      std::optional<QELposition> const low =
+          ends_in_point ? place_passed_low(end, find<ATTRIB_CONST_ROUND>(edge)->radius()) : std::nullopt;
+      end.is_passed_low = low.has_value();
+      if (low)
+        end.corner = *low;
+      else if (where == fillet_end::on_plane)
+        end.corner =
+            end.corner + length_up_to(edges_of(beyond), side->face()->geometry()->equation(), end.corner, back) * back;
+    }
     ends.push_back(end);
   }
 }
@@ -136,8 +163,11 @@ profile outline_of_plane(end_of_floor const& end, QELtransf const& to_plane) {
     profile_corner corner{place(coedge_start_pos(side))};
     if (!is_linear_edge(side->edge())) {
       curve const& path = side->edge()->geometry()->equation();
-      if (!is_ellipse(&path) || as<ellipse>(path).radius_ratio != 1.0) bl_sys_error(BL_UNFIN_SHEET);
-      corner.via = place(coedge_mid_pos(side));
+      bool const is_arc = is_ellipse(&path) && as<ellipse>(path).radius_ratio == 1.0;
+      // The shape matters only beside the floor.
+      bool const bounds_floor = side == first->next() || side == first->previous();
+      if (!is_arc && bounds_floor) bl_sys_error(BL_UNFIN_SHEET);
+      if (is_arc) corner.via = place(coedge_mid_pos(side));
     }
     outline.push_back(corner);
     side = side->next();
@@ -145,19 +175,27 @@ profile outline_of_plane(end_of_floor const& end, QELtransf const& to_plane) {
   return outline;
 }
 
+// On the plane, and as wide as that.
+BODY* make_plate(end_of_floor const& end, double low, double high, BODY const* body) {
+  QELtransf const from_plane = coordinate_transf(end.far, end.up(), cross(end.outwards(), end.up()));
+  BODY* const plate = make_prism(outline_of_plane(end, from_plane.inverse()), low, high);
+  move_body(plate, from_plane);
+  place_like(plate, body);
+  return plate;
+}
+
 // All that lies below the floor, carried on beyond its end. Not where the plane goes on above the floor.
 BODY* make_floor_beyond(end_of_floor const& end, BODY const* body) {
-  QELunit_vector const up = end.up(), outwards = end.outwards(), along = normalise(end.far - end.corner);
-  QELtransf const from_plane = coordinate_transf(end.far, up, cross(outwards, up));
-  BODY* const floor = make_prism(outline_of_plane(end, from_plane.inverse()), 0.0, end.reach);
-  move_body(floor, from_plane);
-  place_like(floor, body);
+  QELunit_vector const up = end.up(), along = normalise(end.far - end.corner);
+  BODY* const floor = make_plate(end, 0.0, end.reach, body);
   COEDGE const* const on_plane = end.last->partner();
   bool const by_next = same_point(on_plane->end()->position(), end.far);
   QELunit_vector const next = by_next ? coedge_start_dir(on_plane->next()) : -coedge_end_dir(on_plane->previous());
   check_outcome(
       api_intersect(end.shaft() ? make_core(*end.shaft(), body) : make_space_before(end.far, -up, body), floor));
   check_outcome(api_intersect(make_space_before(end.corner, along, body), floor));
+  // The plane may be wider than what stands on it there, and carry another wall.
+  if (end.is_passed_low) check_outcome(api_intersect(make_space_before(end.far - end.depth() * up, up, body), floor));
   if (dot(next, up) > QELresnor) check_outcome(api_intersect(make_space_before(end.far, -along, body), floor));
   return floor;
 }
@@ -198,6 +236,11 @@ void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fillet_end w
       if (beyond->lump()) bl_sys_error(BL_UNFIN_SHEET);
       delete_body(beyond);
     }
+    for (end_of_floor const& end : ends) {
+      // The ball passes over the holes in the plane, too.
+      bool const has_holes = end.last->partner()->face()->loop()->next() != nullptr;
+      if (end.is_passed_low && has_holes) check_outcome(api_unite(make_plate(end, -end.depth(), 0.0, body), copy));
+    }
     for (end_of_floor const& end : ends) check_outcome(api_unite(make_floor_beyond(end, body), copy));
     if (where == fillet_end::on_plane) {
       for (end_of_floor const& end : ends) mark_feet_beyond(end, copy);
@@ -218,6 +261,10 @@ bool come_to_ends_at_slant(ENTITY_LIST const& blended) {
     return far && !bl_edge_mid_smooth(far);
   };
   return !ends_of_floors(blended, fillet_end::at_corner).empty() && std::ranges::none_of(blended, rests_on_far_edge);
+}
+
+bool pass_planes_low(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(ends_of_floors(blended, fillet_end::at_corner), &end_of_floor::is_passed_low);
 }
 
 void blend_past_ends_of_floors(BODY* body, ENTITY_LIST const& blended,
