@@ -1305,6 +1305,10 @@ inline bool closed_gaps_keep_tolerant_vertices() { return version_at_least(14, 0
 
 // ---- The search for caps
 
+// Where no way to make the blends has found a cap, any that can be found farther away is taken, also one that leads
+// back to the side of the blend where it set out, and a ball may set out from another place along its edge.
+inline bool any_cap_may_be_taken_at_last() { return version_at_least(17, 0, 0); }
+
 // A cap closes the faces of one blend sequence, and is bounded by their edges. Before, by those of the whole sheet.
 inline bool caps_close_one_sequence() { return version_at_least(15, 0, 0); }
 

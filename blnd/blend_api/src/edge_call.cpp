@@ -6,6 +6,7 @@
 #include <tuple>
 #include <vector>
 
+#include "blnd/blend_api/src/any_starts_and_caps.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/in_turn_notes.hpp"
@@ -240,6 +241,12 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(reversed); });
   }
 
+  bool have_found_no_cap() const { return any_starts_and_caps::may_help(tried.told); }
+  run_record run_with_any_starts_and_caps() {
+    any_starts_and_caps const taken;
+    return run_exactly([&] { return run_in_turn(edges_); });
+  }
+
   bool coarser_fixes_may_help() const { return coarser_fixes_may_help_; }
   run_record run_with_coarser_fixes() {
     std::optional<networks_failed_in_both_orders> late;
@@ -416,6 +423,7 @@ constexpr way<edge_call> ways_to_round[] = {
      keeps_the_error, at_any_cost},
     {"below the tops of arms", &edge_call::have_put_off_ends_below_arms, &edge_call::run_with_ends_below_arms,
      keeps_the_error, at_any_cost},
+    {"with any starts and caps", &edge_call::have_found_no_cap, &edge_call::run_with_any_starts_and_caps},
 };
 
 // Of chamfers, the caller gets the error of the first order. All at once is tried whatever the others have cost.

@@ -5,11 +5,13 @@
 
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/any_starts_and_caps.hpp"
 #include "blnd/blend_api/src/fixing_at_once.hpp"
 #include "blnd/blend_api/src/marked_blends.hpp"
 #include "blnd/blend_api/src/narrow_blends.hpp"
 #include "blnd/blend_api/src/request_under_way.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_api/src/ways_in_turn.hpp"
 #include "blnd/blend_api/src/ways_to_blend.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -286,6 +288,17 @@ bool may_all_but_coincide(marked_blends const& blends) {
 run_record run_coarsely(marked_blends& blends) {
   option_scope const tolerant(bl_tol_hot, 1);
   return blends.run_at_once();
+}
+
+// A call for a list of edges has such a way of its own.
+bool have_found_no_cap(marked_blends const& blends) {
+  return request_under_way::is_outermost() && !ends_below_arms_come_last::any() &&
+         any_starts_and_caps::may_help(blends.tried.told);
+}
+
+run_record run_with_any_starts_and_caps(marked_blends& blends) {
+  any_starts_and_caps const taken;
+  return blends.attempt([&] { fix_in_any_way(blends.body, blends.entities, blends.may_reshape); });
 }
 
 }  // namespace qel

@@ -33,5 +33,7 @@ bool lie_on_bent_walls(marked_blends const& blends);
 run_record run_with_bends_as_edges(marked_blends& blends);
 bool may_all_but_coincide(marked_blends const& blends);
 run_record run_coarsely(marked_blends& blends);
+bool have_found_no_cap(marked_blends const& blends);
+run_record run_with_any_starts_and_caps(marked_blends& blends);
 
 }  // namespace qel

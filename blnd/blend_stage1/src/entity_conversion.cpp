@@ -12,6 +12,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1/face_starts.hpp"
 #include "blnd/blend_stage1/far_corner_rests.hpp"
 #include "blnd/blend_stage1/src/ball_search.hpp"
 #include "blnd/blend_stage1/src/misplaced_balls.hpp"
@@ -223,20 +224,24 @@ void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& 
   auto const are_edges = [](ENTITY const* one, ENTITY const* other) {
     return one != other && is_EDGE(one) && is_EDGE(other);
   };
-  if (are_edges(first, second) && is_ATTRIB_CONST_ROUND(this) && sections_close_to_an_end_come_last() &&
-      !far_corner_rests::forbidden()) {
-    for (double const t : params_at_far_corners(*this)) {
+  // Answers whether there is such a place.
+  auto const rest_on_a_face = [&](std::vector<double> const& places) {
+    for (double const t : places) {
       left_and_right<ENTITY*> on;
       QELposition there;
       find_ee_ents(t, on.left, on.right, there);
       if (on.left == on.right || are_edges(on.left, on.right)) continue;
-      far_corner_rests::note_one();
       first = on.left;
       second = on.right;
       centre = there;
-      break;
+      return true;
     }
-  }
+    return false;
+  };
+  if (are_edges(first, second) && is_ATTRIB_CONST_ROUND(this) && sections_close_to_an_end_come_last() &&
+      !far_corner_rests::forbidden() && rest_on_a_face(params_at_far_corners(*this)))
+    far_corner_rests::note_one();
+  if (face_starts::any() && are_edges(first, second) && is_ATTRIB_CONST_ROUND(this)) rest_on_a_face(params);
   pass_obstacles(*this, first, second, centre);
 }
 
