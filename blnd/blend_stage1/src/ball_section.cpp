@@ -57,14 +57,14 @@ QELposition ball_section::foot_on(blend_side side, QELposition const& centre) co
 }
 
 left_and_right<QELposition> ball_section::contacts(placed_ball const& ball) const {
-  left_and_right<QELposition> touch;
-  for (blend_side const side : {left_side, right_side}) {
-    bool const on_exit = sides[side].exit && ball.on[side] == sides[side].edge();
-    FACE const* face = entity_cast<FACE>(ball.on[side]);
-    touch[side] =
-        on_exit || !face ? sides[side].exit->int_point : face->geometry()->equation().find_foot(ball.centre).point;
-  }
-  return touch;
+  auto const contact_on = [&](blend_side side) {
+    if (sides[side].exit && ball.on[side] == sides[side].edge()) return sides[side].exit->int_point;
+    if (FACE const* face = entity_cast<FACE>(ball.on[side]))
+      return face->geometry()->equation().find_foot(ball.centre).point;
+    // A ball that straddles a cylinder may rest on an edge of it that the section does not meet.
+    return closest_point_on_edge(entity_cast<EDGE>(ball.on[side]), ball.centre).position;
+  };
+  return {contact_on(left_side), contact_on(right_side)};
 }
 
 bool ball_section::rests_on_last_edges() const {
