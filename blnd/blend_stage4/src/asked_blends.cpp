@@ -375,16 +375,27 @@ void reject_closed_gap(std::vector<asked_blend> const& request, changed_faces co
   }
 }
 
-// A ring has no middle, and the land may be too narrow just there. Holes may have taken other places.
+// A ring has no middle, and the land may be too narrow just there. Holes may have taken other places. So may the slopes
+// that have cut it off in the middle.
 bool is_in_place_elsewhere(std::vector<asked_blend> const& request, changed_faces const& changed,
                            asked_blend const& ring) {
-  auto const is_in_place_at = [&](double share) {
+  auto const suits_at = [&](double share, auto const& suits) {
     std::optional<asked_section> const at = section_of(ring, ring.blend_range.interpolate(share));
     std::optional<blend_place> const place = at ? place_of(ring, *at) : std::nullopt;
-    return place && blend_trial(request, changed, ring, *at, *place).is_in_place();
+    return place && suits(blend_trial(request, changed, ring, *at, *place));
+  };
+  auto const is_in_place_at = [&](double share) {
+    return suits_at(share, [](blend_trial const& trial) { return trial.is_in_place(); });
+  };
+  auto const is_cut_off_at = [&](double share) {
+    return suits_at(share, [](blend_trial const& trial) { return trial.is_cut_off_by_a_slope(); });
   };
   constexpr std::array quarters{std::array{0.0, 0.1, 0.9}, std::array{0.25, 0.15, 0.35}, std::array{0.75, 0.65, 0.85}};
-  return std::ranges::all_of(quarters, [&](auto const& shares) { return std::ranges::any_of(shares, is_in_place_at); });
+  auto const is_in_place = [&](auto const& shares) { return std::ranges::any_of(shares, is_in_place_at); };
+  if (std::ranges::all_of(quarters, is_in_place)) return true;
+  return slopes_cut_blends_off() && is_cut_off_at(0.5) && std::ranges::any_of(quarters, is_in_place) &&
+         std::ranges::all_of(quarters,
+                             [&](auto const& shares) { return is_in_place(shares) || is_cut_off_at(shares.front()); });
 }
 
 // On a part that is alike on both sides, another blend may come just to the middle, and both end there.

@@ -101,6 +101,30 @@ bool place_trial::is_notched() const {
   });
 }
 
+bool place_trial::is_cut_off_by_a_slope() const {
+  constexpr double least_slope = 0.2, greatest_slope = 0.95;  // as sines
+  if (!is_chamfer(asked_) || is_convex(asked_)) return false;
+  double const taken = distance(at_.root, place_.middle), slack = alike * taken;
+  std::optional<seen_face> nearest;
+  for (boxed_face const& near : nearest_boxes_first(asked_.body, at_.root, taken)) {
+    if (nearest && near.gap > nearest->distance) break;
+    std::optional<seen_face> const each = seen_from(asked_, at_, near.face, slack);
+    if (each && (!nearest || each->distance < nearest->distance)) nearest = each;
+  }
+  // The edge itself must be filled in.
+  if (!nearest || nearest->distance < slack || nearest->distance > taken) return false;
+  QELunit_vector const normal = sg_get_face_normal(nearest->face, nearest->point);
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    surface_foot const foot = foot_on_support(asked_, at_, side, nearest->point);
+    double const slope = dot(normal, foot.normal);
+    return slope > least_slope && slope < greatest_slope &&
+           std::ranges::any_of(coedges_of(nearest->face), [&](COEDGE const* border) {
+             FACE const* const beyond = face_across(border);
+             return beyond && is_of_support(asked_, side, beyond);
+           });
+  });
+}
+
 double place_trial::tolerance() const {
   return std::min(QELresfit, alike * distance(at_.root, place_.middle)) + QELresabs;
 }

@@ -27,6 +27,9 @@ class place_trial {
   // Whether the path of its ball bends so tightly that the ball comes farther there from beside it, and leaves a crease
   // between the contacts.
   bool is_creased() const;
+  // Whether a concave chamfer has left its support over a border beyond which the body slopes down, as at the foot of a
+  // boss near a chamfered rim. That slope, carried on up, has cut it off there.
+  bool is_cut_off_by_a_slope() const;
 
  protected:
   bool is_ring() const { return asked_.end_points.start == asked_.end_points.end; }
