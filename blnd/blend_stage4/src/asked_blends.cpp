@@ -440,6 +440,7 @@ void reject_sharp_parts(asked_blend const& asked, changed_edges const& changed) 
                               asked.kind == asked_blend::shape::other;
   if (!edges_are_blended_in_one_piece() || may_end_sooner) return;
   if (std::optional<QELposition> const place = part_left_sharp(asked, changed)) reject(*place);
+  if (std::optional<QELposition> const place = middle_left_sharp(asked, changed)) reject(*place);
 }
 
 struct change_beyond {

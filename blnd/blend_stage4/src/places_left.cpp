@@ -84,4 +84,20 @@ std::optional<QELposition> part_left_sharp(asked_blend const& asked, changed_edg
   return std::nullopt;
 }
 
+std::optional<QELposition> middle_left_sharp(asked_blend const& asked, changed_edges const& changed) {
+  if (asked.blend_range.empty()) return std::nullopt;
+  auto const place_at = [&](double share) {
+    return asked.path->equation().eval_position(asked.blend_range.interpolate(share));
+  };
+  QELposition const middle = place_at(0.5);
+  auto const runs_along = [&](EDGE* edge) {
+    auto const has = [&](double share) { return closest_point_on_edge(edge, place_at(share)).distance < QELresabs; };
+    // Another body may have touched this one along the edge before.
+    bool const is_own = edge->geometry() && (is_new(edge) || edge->geometry() == asked.path);
+    return is_own && get_owning_body(edge) == asked.body && has(0.5) && (has(0.49) || has(0.51)) &&
+           !bl_edge_mid_smooth(edge);
+  };
+  return std::ranges::any_of(changed.near(QELbox(middle, middle)), runs_along) ? std::optional(middle) : std::nullopt;
+}
+
 }  // namespace qel

@@ -19,6 +19,8 @@ bool is_on_support(asked_blend const& asked, blend_side side, QELposition const&
 bool is_left_sharp(asked_blend const& asked, QELposition const& point);
 // A place on a part of the edge that is still there.
 std::optional<QELposition> part_left_sharp(asked_blend const& asked, changed_edges const& changed);
+// The middle of the edge, if other faces now meet there in a sharp one, as where the blends on both sides rest on it.
+std::optional<QELposition> middle_left_sharp(asked_blend const& asked, changed_edges const& changed);
 
 bool is_of_support(asked_blend const& asked, blend_side side, FACE const* face);
 
