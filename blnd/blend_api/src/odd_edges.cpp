@@ -99,15 +99,17 @@ bool is_used_up_by_both(ENTITY_LIST const& chosen, EDGE const* edge) {
 }
 
 // Whether the rounds across its ends leave nothing of an edge on either face. On one of them, they may come over its
-// own round instead. At an obtuse edge, such as that of a chamfer, they reach less far than their radius.
+// own round instead. At an obtuse edge, such as that of a chamfer, they reach less far than their radius. But where the
+// face goes on into an older round, so does the edge, and the next one lies beyond that.
 bool is_used_up_on_both_sides(EDGE* edge) {
   double const radius = find<ATTRIB_CONST_ROUND>(edge)->radius();
   if (edge->length() > 2.0 * radius - QELresabs) return false;
   return std::ranges::all_of(faces_of(edge), [&](FACE const* face) {
     double taken = 0.0;
     for (VERTEX const* end : vertices_of(edge)) {
-      for (EDGE const* across : edges_around(end)) {
-        if (across != edge && across->coedge(face)) taken += std::min(reach_if_blended(across), radius);
+      for (EDGE* across : edges_around(end)) {
+        if (across != edge && across->coedge(face))
+          taken += bl_edge_mid_smooth(across) ? radius : std::min(reach_if_blended(across), radius);
       }
     }
     return edge->length() < taken - QELresabs;
