@@ -81,8 +81,9 @@ class retry_allowance {
   };
 
   // Whether so little has been done since this was made that more of it is worth a try, if the caller allows any.
-  bool left() const {
-    cost const now = spent();
+  // `more` is known to come on top.
+  bool left(cost const& more = {}) const {
+    cost const now = spent() + more;
     return may_retry() && !single_try::any() && now.refusals == 0 && now.points < most_points &&
            now.slices < most_slices && now.failed_fixes < most_failed_fixes;
   }

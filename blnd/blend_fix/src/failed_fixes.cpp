@@ -50,7 +50,7 @@ namespace {
 constexpr std::size_t most_text = 1 << 26, small_text = 1 << 18;
 
 struct failed_fix {
-  std::size_t request = 0;            // what was asked for, and how it was to be made; 0 if that is not worked out yet
+  std::size_t request = 0;            // what was asked for, and how it was to be made
   std::optional<std::size_t> model;   // in which body
   unsigned choices = 0, weighed = 0;  // those of weighed_choices that held, and those that mattered
   outcome result;
@@ -59,6 +59,7 @@ struct failed_fix {
   int stage = 0;
   long held_back = 0;
   bool followed_on = false;
+  later_way served{};  // if only those before it have failed
 };
 
 std::vector<failed_fix> failures;
@@ -161,19 +162,20 @@ outcome recall(failed_fix const& known, int& stage) {
 outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int& stage, fix_to_remember const& fix) {
   forget_earlier_operations();
   failed_fix latest;
-  std::optional<failed_fix> held_back;
+  std::optional<failed_fix> held_back, served;
   latest.choices = choices_in_force();
+  latest.request = request_of(ents, pre_process);
   if (!failures.empty()) {
-    latest.request = request_of(ents, pre_process);
     if (std::ranges::count(failures, latest.request, &failed_fix::request) > 0) latest.model = model_of(ents);
     if (latest.model) {
       auto const known = std::ranges::find_if(failures, [&](failed_fix const& each) {
         return each.request == latest.request && each.model == latest.model &&
                ((each.choices ^ latest.choices) & each.weighed) == 0;
       });
-      if (known != failures.end()) return recall(*known, stage);
+      if (known != failures.end() && !known->served.name) return recall(*known, stage);
+      if (known != failures.end()) served = *known;
       auto const exact = std::ranges::find_if(failures, [&](failed_fix const& each) {
-        return each.request == latest.request && each.model == latest.model &&
+        return !served && each.request == latest.request && each.model == latest.model && !each.served.name &&
                (each.choices & weighed_choices::exactness) != 0 &&
                ((each.choices ^ latest.choices) & each.weighed) == weighed_choices::exactness;
       });
@@ -184,27 +186,39 @@ outcome run_unless_it_has_failed(ENTITY_LIST const& ents, bool pre_process, int&
   retry_allowance::cost const before = retry_allowance::spent_so_far();
   long const held_back_before = exact_fixes::held_back();
   bool const followed_on_before = open_end_follow_ons::any_made();
-  bool exhausted = false;
+  fix_history history;
   weighed_choices::watch const weighed;
   latest.findings = record_findings([&] {
     if (held_back) {
       weighed_choices::note(held_back->weighed);
       retry_allowance::spend(held_back->cost);
       note_findings_of(held_back->findings);
+      history.failed = &held_back->result;
     }
-    latest.result = fix(held_back ? &held_back->result : nullptr, exhausted);
+    if (served) {
+      weighed_choices::note(served->weighed);
+      note_findings_of(served->findings);
+      if (served->followed_on) open_end_follow_ons::note_one();
+      history.served = served->served;
+    }
+    latest.result = fix(history);
   });
   latest.followed_on = open_end_follow_ons::any_made() || (held_back && held_back->followed_on);
   if (followed_on_before || latest.followed_on) open_end_follow_ons::note_one();
-  if (latest.result.ok()) return latest.result;
-  retry_allowance::count_failed_fix();
-  if (exhausted || open_board_count() == 0) return latest.result;
-
-  if (latest.request == 0) latest.request = request_of(ents, pre_process);
-  if (!latest.model) latest.model = model_of(ents);
-  if (!latest.model) return latest.result;
   latest.weighed = weighed.found();
   latest.cost = retry_allowance::spent_so_far() - before;
+  if (latest.result.ok()) {
+    // Which body it was is only worked out where the same is asked for a second time.
+    latest.served = history.served;
+    if (latest.served.name && !served && !held_back && latest.cost.refusals == 0) failures.push_back(latest);
+    return latest.result;
+  }
+  retry_allowance::count_failed_fix();
+  latest.cost = retry_allowance::spent_so_far() - before;
+  if (history.exhausted || open_board_count() == 0) return latest.result;
+
+  if (!latest.model) latest.model = model_of(ents);
+  if (!latest.model) return latest.result;
   latest.held_back = exact_fixes::held_back() - held_back_before;
   latest.stage = stage;
   failures.push_back(latest);

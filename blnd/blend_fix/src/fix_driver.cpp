@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
+#include <optional>
+#include <string_view>
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -211,6 +214,18 @@ class one_fix {
 
   static constexpr char const* title = "a fix";
   failed_runs tried;
+
+  // Notes with what each way begins.
+  run_record run_or_recall(way<one_fix> const& each) {
+    latest_ = {each.name, retry_allowance::spent_so_far() - spent_before_,
+               exact_fixes::held_back() - held_back_before_};
+    could_come_first_ = each.applies && each.run != &one_fix::run_from_each_far_edge &&
+                        each.run != &one_fix::run_without_passed_edges && !has_followed_far_edge_ &&
+                        QELblnd_use_approx_curves == bl_3curve_evaluator.on();
+    return std::invoke(each.run, *this);
+  }
+  // The way that was tried last, if it needs nothing that those before it have found out.
+  later_way latest() const { return could_come_first_ ? latest_ : later_way(); }
 
   run_record run_quickly() {
     untried_sections_scope const untried;
@@ -527,6 +542,10 @@ class one_fix {
   BODY* const blank_;
   int& stage_;
   bool const pre_process_;
+  retry_allowance::cost const spent_before_ = retry_allowance::spent_so_far();
+  long const held_back_before_ = exact_fixes::held_back();
+  later_way latest_;
+  bool could_come_first_ = false;
   ENTITY_LIST passed_;
   bool has_chain_on_far_edge_ = false;
   std::size_t far_edges_ = 0;  // Of a chain whose ball has missed one.
@@ -572,6 +591,17 @@ constexpr auto way_that_runs = [](auto run) { return *std::ranges::find(ways_to_
 constexpr way<one_fix> coarser_ways[] = {way_that_runs(&one_fix::run_coarsely),
                                          way_that_runs(&one_fix::run_as_if_grazing)};
 
+// Takes the way that has served the same fix before. Nothing if there is none, or if it does not serve again.
+std::optional<outcome> fix_as_before(later_way const& known, one_fix& request) {
+  if (!known.name || !request.tried.allowance.left(known.cost_before)) return std::nullopt;
+  QEL_TRACE(blending_module_header, 10, "\na fix, %s, as before", known.name);
+  retry_allowance::spend(known.cost_before);
+  exact_fixes::hold_back_again(known.held_back_before);
+  auto const* const again = std::ranges::find(ways_to_fix, std::string_view(known.name), &way<one_fix>::name);
+  outcome const made = std::invoke(again->run, request).result;
+  return made.ok() ? std::optional(made) : std::nullopt;
+}
+
 // The setters test these only while arguments are checked.
 void reject_non_finite_ends(ENTITY_LIST const& ents) {
   for (ENTITY const* entity : ents) {
@@ -609,11 +639,13 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
   if (no_retry || !may_retry()) {
     fix_blends_internal(work, stage, pre_process, QELresabs);
   } else {
-    check_outcome(run_unless_it_has_failed(work, pre_process, stage, [&](outcome const* failed, bool& exhausted) {
+    check_outcome(run_unless_it_has_failed(work, pre_process, stage, [&](fix_history& history) {
       one_fix request(work, stage, pre_process);
-      if (failed) request.tried.told.result = *failed;
-      outcome const made = failed ? try_ways(coarser_ways, request) : try_ways(ways_to_fix, request);
-      exhausted = !request.tried.allowance.left();
+      if (std::optional<outcome> const again = fix_as_before(history.served, request)) return *again;
+      if (history.failed) request.tried.told.result = *history.failed;
+      outcome const made = history.failed ? try_ways(coarser_ways, request) : try_ways(ways_to_fix, request);
+      history.served = request.latest();
+      history.exhausted = !request.tried.allowance.left();
       return made;
     }));
   }
