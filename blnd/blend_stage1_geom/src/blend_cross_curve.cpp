@@ -79,19 +79,23 @@ std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double par
   QELpar_pos left = foot_of_edge(edge, param, left_side, faces[0]);
   QELpar_pos right = foot_of_edge(edge, param, right_side, faces[1]);
   std::optional<ball_place> const nearest = place_from(left, right);
-  // Below an acute edge, an older fillet may be touched by two balls, and the one near the edge touches it where the
-  // fillet has ended.
+  // Below an acute edge, an older fillet may be touched by two balls in one section, and the one near the edge touches
+  // it where the fillet has ended.
   bool const beside_left = lies_beside(edge, left_side, faces[0]),
              beside_right = lies_beside(edge, right_side, faces[1]);
   auto const rests_on_faces = [&](ball_place const& ball) {
     return point_in_face(ball.contacts[0], faces[0], NULL_REF, ball.uvs[0]) != point_outside_face &&
            point_in_face(ball.contacts[1], faces[1], NULL_REF, ball.uvs[1]) != point_outside_face;
   };
-  if (beside_left == beside_right || !nearest || rests_on_faces(*nearest)) return nearest;
+  auto const is_in_section = [&](ball_place const& ball) {
+    constexpr double slack = 0.01;  // of the radius
+    return std::abs(dot(ball.centre - edge_param_pos(edge, param), edge_param_dir(edge, param))) < slack * radius;
+  };
+  if (beside_left == beside_right || !nearest || !is_in_section(*nearest) || rests_on_faces(*nearest)) return nearest;
   (beside_left ? left : right) = beside_left ? foot_as_far_from_edge(edge, param, left_side, faces[1])
                                              : foot_as_far_from_edge(edge, param, right_side, faces[0]);
   std::optional<ball_place> const farther = place_from(left, right);
-  return farther && rests_on_faces(*farther) ? farther : nearest;
+  return farther && is_in_section(*farther) && rests_on_faces(*farther) ? farther : nearest;
 }
 
 // Null where the ball touches both faces at one place, as when a search has rolled on to the same face from both sides.
