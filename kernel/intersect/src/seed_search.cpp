@@ -9,6 +9,7 @@
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/intersect/src/subdivision.hpp"
 
 namespace qel {
@@ -51,6 +52,12 @@ class searcher {
         tolerance_(pair.tolerance()),
         seeds_(seeds) {
     measure_other();
+  }
+
+  // A search of two surfaces that run side by side takes as long as whole curves do.
+  ~searcher() {
+    constexpr int usual_count = 50000;
+    if (node_count_ > usual_count) count_solved_curve_points(node_count_);
   }
 
   void search_all() {
