@@ -11,6 +11,7 @@
 #pragma once
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "kernel/base/counted_scope.hpp"
 
 namespace qel {
 
@@ -24,5 +25,9 @@ void blend_with_cusped_fillets(BODY* body, ENTITY_LIST const& blended, fix_all c
 // The same for balls that cannot follow the mitre of two older fillets. All blends are of one size.
 bool outgrow_mitres_of_fillets(ENTITY_LIST const& blended);
 void blend_with_outgrown_fillets(BODY* body, ENTITY_LIST const& blended, fix_all const& blend);
+
+// While one lives, such fillets stay in the body. To make them anew has not helped a request, and would not help those
+// that its other ways make within it.
+class outgrown_fillets_kept : public counted_scope<outgrown_fillets_kept> {};
 
 }  // namespace qel

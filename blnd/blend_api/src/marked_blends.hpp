@@ -9,6 +9,7 @@
 
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/cusped_fillets.hpp"
 #include "blnd/blend_api/src/low_steps.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_fix/ways.hpp"
@@ -59,6 +60,7 @@ class marked_blends {
   // What some ways leave for those below them.
   blend_flaw flaw = blend_flaw::none;
   std::optional<tunnels_kept> tunnels_stay;
+  std::optional<outgrown_fillets_kept> outgrown_fillets_stay;
   ENTITY_LIST failed_apart;  // a network that none of the others has kept from being made
   bool failure_apart_is_final = true;
   low_step_passes past_low_steps;

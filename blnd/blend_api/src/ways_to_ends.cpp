@@ -123,7 +123,8 @@ bool come_to_cusps_of_fillets(marked_blends const& blends) {
 }
 
 bool outgrow_mitres_of_fillets(marked_blends const& blends) {
-  return blends.may_reshape && outgrow_mitres_of_fillets(blends.entities) && blends.lie_on_solid();
+  return blends.may_reshape && !outgrown_fillets_kept::any() && outgrow_mitres_of_fillets(blends.entities) &&
+         blends.lie_on_solid();
 }
 
 run_record run_with_cusped_fillets(marked_blends& blends) {
@@ -131,7 +132,9 @@ run_record run_with_cusped_fillets(marked_blends& blends) {
 }
 
 run_record run_with_outgrown_fillets(marked_blends& blends) {
-  return run_with_older_fillets(blends, blend_with_outgrown_fillets);
+  run_record const made = run_with_older_fillets(blends, blend_with_outgrown_fillets);
+  if (!made.result.ok()) blends.outgrown_fillets_stay.emplace();
+  return made;
 }
 
 // These ask for nothing where no cut can be made.
