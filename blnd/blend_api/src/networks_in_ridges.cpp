@@ -6,6 +6,7 @@
 
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/crossing_pairs.hpp"
 #include "blnd/blend_api/src/failed_request.hpp"
 #include "blnd/blend_api/src/joined_parts.hpp"
 #include "blnd/blend_api/src/lands_between.hpp"
@@ -44,6 +45,34 @@ ENTITY_LIST crossing_earlier_ones(ENTITY_LIST const& entities) {
   return later;
 }
 
+// Whether its blend would not come to any other edge of its faces.
+bool has_room_alone(EDGE* edge) {
+  double const reach = reach_of_blend(edge);
+  QELposition const middle = edge_mid_pos(edge);
+  return std::ranges::none_of(faces_of(edge), [&](FACE* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* other) {
+      return other->edge() != edge && closest_point_on_edge(other->edge(), middle).distance < reach;
+    });
+  });
+}
+
+// Those that would rest on what one before them has left of a face, though one of the two has room there alone. In
+// another order it would be that one.
+ENTITY_LIST resting_on_earlier_ones(ENTITY_LIST const& entities) {
+  ENTITY_LIST later;
+  any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
+    if (later.contains(first) || later.contains(second)) return false;
+    if (!has_room_alone(first) && !has_room_alone(second)) return false;
+    ENTITY_LIST one, other;
+    find_network(first, one, entities);
+    if (one.contains(second)) return false;
+    find_network(second, other, entities);
+    later.add(other);
+    return false;
+  });
+  return later;
+}
+
 // Answers the networks that the others leave no room for.
 ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
   auto const fix = [&](ENTITY_LIST const& network) {
@@ -69,6 +98,10 @@ ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST
     entities = without(entities, network);
     if (entities.empty() || network.empty() || !is_of_kind(network, kind)) check_outcome(result);
     left.add(network);
+    if (!all_that_cross_meet_in_ridges()) continue;
+    ENTITY_LIST const resting = resting_on_earlier_ones(entities);
+    entities = without(entities, resting);
+    left.add(resting);
   }
 }
 
