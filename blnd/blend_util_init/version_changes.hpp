@@ -141,6 +141,10 @@ inline bool ridges_need_no_whole_blends() { return version_at_least(17, 0, 0); }
 // the order of the list on the first, and as they lie in the body on the others.
 inline bool equal_features_are_blended_alike() { return version_at_least(17, 0, 0); }
 
+// A network of blends that has got stuck on what others had left of its edges, though it is listed before them, may be
+// made first. Before, only other orders were tried.
+inline bool stuck_networks_may_come_first() { return version_at_least(17, 0, 0); }
+
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 

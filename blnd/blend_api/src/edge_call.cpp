@@ -139,7 +139,7 @@ class edge_call {
 
   // A foot that was made after a rim, though it is listed before that. Then another one may get stuck. The others come
   // after them in the order of the body.
-  bool has_stuck_network() const { return is_listed_before_others(stuck_network_); }
+  bool has_stuck_network() const { return stuck_networks_may_come_first() && is_listed_before_others(stuck_network_); }
   run_record run_stuck_networks_first() {
     constexpr int most_networks = 2;
     ENTITY_LIST first = stuck_network_;
