@@ -145,6 +145,10 @@ inline bool equal_features_are_blended_alike() { return version_at_least(17, 0, 
 // made first. Before, only other orders were tried.
 inline bool stuck_networks_may_come_first() { return version_at_least(17, 0, 0); }
 
+// The check of a blend takes only a face that lies beyond a border for one that leads back from there. Before, also one
+// that another blend had left on the near side.
+inline bool faces_lead_back_from_their_near_border() { return version_at_least(17, 0, 0); }
+
 // A network of blends may not take a piece out of a later one. Before, sharp edges could be left there.
 inline bool later_networks_stay_whole() { return version_at_least(17, 0, 0); }
 

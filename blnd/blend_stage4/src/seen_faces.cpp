@@ -9,6 +9,7 @@
 #include "blnd/blend_stage4/src/asked_section.hpp"
 #include "blnd/blend_stage4/src/changed_parts.hpp"
 #include "blnd/blend_stage4/src/places_left.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -146,7 +147,7 @@ bool leads_back_to_blend(asked_blend const& asked, asked_section const& at, blen
       for (curve_surf_int const& hit : records_of(hits)) {
         double const gap = distance(hit.int_point, contact);
         if (gap >= nearest || distance(hit.int_point, at.root) > reach ||
-            !begins_at(coedge, hit.int_point, contact - at.root))
+            (faces_lead_back_from_their_near_border() && !begins_at(coedge, hit.int_point, contact - at.root)))
           continue;
         nearest = gap;
         limit = coedge;
