@@ -95,6 +95,21 @@ cap_region with_face(cap_region region, FACE const* face) {
   return region;
 }
 
+// With the side caps that continue these on the same spring. Where a spring that goes right round begins, there are
+// two.
+ENTITY_LIST with_rest_of_side_caps(ENTITY_LIST coedges) {
+  auto const spring_of = [](COEDGE const* coedge) -> support_entity const* {
+    ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+    return segment && segment->spring() && segment->cap() ? segment->support() : nullptr;
+  };
+  for (int i = 0; i < coedges.count(); ++i) {
+    auto const* const coedge = static_cast<COEDGE const*>(coedges[i]);
+    for (COEDGE* const neighbour : {coedge->previous(), coedge->next()})
+      if (spring_of(coedge) && spring_of(neighbour) == spring_of(coedge)) coedges.add(neighbour);
+  }
+  return coedges;
+}
+
 COEDGE* partner_of(COEDGE const* coedge) { return coedge ? coedge->partner() : nullptr; }
 
 }  // namespace
@@ -130,7 +145,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   if (!beyond[at_start] || !beyond[at_start]->face()) return false;
 
   cap_region region;
-  compute_capping_box(chain.coedges, convex, region);
+  compute_capping_box(with_rest_of_side_caps(chain.coedges), convex, region);
   BODY* const blank = get_owning_body(beyond[at_start]);
   cap_open_faces open_faces(from, att->parent_seq() != nullptr);
   record_known_meetings(chain.coedges, open_faces.body(), blank);
