@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/topology/containment.hpp"
@@ -60,37 +61,49 @@ bool meets(support_face const& support, EDGE const* edge) {
   });
 }
 
+// Whether the straight way between two points of its plane leads out of the face, if only over a notch.
+bool leaves_face(QELposition const& from, QELposition const& to, FACE const* face) {
+  if (point_in_face(to, face) == point_outside_face) return true;
+  surf_surf_int way(std::make_unique<straight>(from, normalise(to - from)));
+  way.cur->limit(QELinterval(0.0, distance(from, to)));
+  face_face_list const crossings = trim_line_to_face(face, way);
+  for (face_face_int const& crossing : records_of(crossings)) {
+    if (crossing.before == cont_out || crossing.after == cont_out) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
-void end_spring_at_meeting_walls(support_face& support, support_face const& other, ATTRIB_FFBLEND const& att,
+bool end_spring_at_meeting_walls(support_face& support, support_face const& other, ATTRIB_FFBLEND const& att,
                                  blend_side side) {
   curve const* const spring = support.point_curve->cur();
   if (!rounds_pass_the_ends_of_slanting_faces() || !spring || !is_straight(spring) ||
       !is_PLANE(support.face()->geometry()))
-    return;
+    return false;
   std::optional<end_wall> const first = find_end_wall(support, att, side, at_start);
   std::optional<end_wall> const last = find_end_wall(support, att, side, at_end);
-  if (!first || !last || first->crossing < last->crossing + QELresabs) return;
-  auto const is_outside = [&](end_wall const& wall) {
-    return point_in_face(spring->eval_position(wall.crossing), support.face()) == point_outside_face;
-  };
-  if (!is_outside(*first) || !is_outside(*last)) return;
+  if (!first || !last || first->crossing < last->crossing + QELresabs) return false;
   // If they do not meet on the face, the ball has come to rest on its far edge before that.
   double const length = distance(first->corner, last->corner);
   double const overlap = distance(spring->eval_position(first->crossing), spring->eval_position(last->crossing));
   QELposition const meeting =
       interpolate(length / (length + overlap), first->corner, spring->eval_position(first->crossing));
-  if (point_in_face(meeting, support.face()) == point_outside_face) return;
+  if (point_in_face(meeting, support.face()) == point_outside_face) return false;
+  auto const ends_before = [&](end_wall const& wall) {
+    return leaves_face(meeting, spring->eval_position(wall.crossing), support.face());
+  };
+  if (!ends_before(*first) || !ends_before(*last)) return false;
 
   // The blend is capped there first. So this must be an end where nothing but the wall is met.
   blend_end const end = meets(other, last->foot) ? at_end : at_start;
   end_wall const& wall = end == at_end ? *last : *first;
-  if (!meets(other, wall.foot)) return;
+  if (!meets(other, wall.foot)) return false;
   for (blend_int* contact : support.contacts()) {
     if (contact != support.first_int() && contact != support.last_int()) support.remove_int(contact);
   }
   blend_int* const point = support.request_int(wall.crossing);
-  if (!point) return;
+  if (!point) return false;
   for (blend_int* contact : support.contacts()) {
     face_face_int& crossing = as_face_contact(contact)->ffi();
     crossing.before = crossing.after = cont_in;
@@ -99,6 +112,7 @@ void end_spring_at_meeting_walls(support_face& support, support_face const& othe
   bool const arrives = (end == at_start) == (side == left_side);
   double const beyond = arrives ? wall.wing->end_param() + 1.0 : wall.wing->start_param() - 1.0;
   point->set_shadow_capping_coed(wall.wing, edge_side_of_cross(end), beyond);
+  return true;
 }
 
 }  // namespace qel

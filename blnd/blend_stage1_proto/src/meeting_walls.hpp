@@ -10,8 +10,9 @@ class ATTRIB_FFBLEND;
 class support_face;
 
 // What the face has beyond that point, or where it ends, is of no account. If both walls cross the spring outside the
-// face, it gets a contact at one of them, as if the face went on for ever.
-void end_spring_at_meeting_walls(support_face& support, support_face const& other, ATTRIB_FFBLEND const& att,
+// face, or past a place where that ends, it gets a contact at one of them, as if the face went on for ever. Answers
+// whether it did.
+bool end_spring_at_meeting_walls(support_face& support, support_face const& other, ATTRIB_FFBLEND const& att,
                                  blend_side side);
 
 }  // namespace qel

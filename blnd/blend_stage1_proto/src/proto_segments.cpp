@@ -152,7 +152,7 @@ class proto_segmenter {
     }
     if (is_alone() && start_.condition == bl_end_open && end_.condition == bl_end_open) {
       for (blend_side const side : {left_side, right_side})
-        end_spring_at_meeting_walls(*support(side), *support(opposite(side)), *att_, side);
+        comes_to_a_point_ |= end_spring_at_meeting_walls(*support(side), *support(opposite(side)), *att_, side);
     }
     trace_imprints(20, "\nImprints initially are:");
 
@@ -182,7 +182,7 @@ class proto_segmenter {
   // plate is, or go on only beyond a gap, as over the teeth of a comb. The ball is then as much too big as for one that
   // is narrow everywhere.
   bool is_past_a_face_beside_edge() const {
-    if (!is_alone()) return false;
+    if (!is_alone() || comes_to_a_point_) return false;
     auto const is_past = [&](support_face const* support) {
       return is_past_face_beside_edge(support) &&
              (is_ATTRIB_CONST_ROUND(att_) || ends_at_leaning_wall(support) || is_past_a_bend(support));
@@ -613,7 +613,8 @@ class proto_segmenter {
   int blend_type_;
   blend_edge* graph_edge_ = nullptr;
   bool use_edge_ = false;
-  bool ends_are_cut_ = false;  // The face was made no longer than the sections allow.
+  bool ends_are_cut_ = false;      // The face was made no longer than the sections allow.
+  bool comes_to_a_point_ = false;  // Between the walls at its ends.
   std::unique_ptr<bl_point_curve> spine_;
   owned_body body_;
   FACE* face_ = nullptr;
