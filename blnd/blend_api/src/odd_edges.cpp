@@ -439,9 +439,14 @@ std::vector<ENTITY_LIST> order_with_uprights_first(ENTITY_LIST const& blended) {
   auto const has_two = [&](rounded_corner const& corner) {
     return corner.count_in(inner) + corner.count_in(outer) > 1;
   };
-  // Rounds that leave nothing between them on an upright edge would cross there.
-  auto const has_no_room = [](EDGE const* edge) {
-    return edge->length() < 2 * find<ATTRIB_CONST_ROUND>(edge)->radius() - QELresabs;
+  // Rounds at both ends that leave nothing between them on an upright edge would cross there. If there are only those
+  // at one end, their ball comes to rest on the far edges.
+  auto const has_no_room = [&](EDGE* edge) {
+    auto const meets_others = [&](rounded_corner const& corner) {
+      return corner.edges.size() > 1 && std::ranges::count(corner.edges, edge) > 0;
+    };
+    return edge->length() < 2 * find<ATTRIB_CONST_ROUND>(edge)->radius() - QELresabs &&
+           std::ranges::count_if(corners, meets_others) > 1;
   };
   // Beside an earlier network, it matters which of the two comes first.
   auto const comes_second = [](EDGE const* edge) {

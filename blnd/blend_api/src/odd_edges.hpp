@@ -44,7 +44,7 @@ std::vector<ENTITY_LIST> order_past_narrow_lands(ENTITY_LIST const& blended);
 
 // The same, where the odd edges are followed by the shortest one of each corner of one convexity, as through the
 // thickness of a sheet. The others go round the ends of all these, and need no patches. None if two such edges meet, or
-// have no room for the rounds at their ends, or if an earlier network has made a face beside the others.
+// have no room for the rounds at both their ends, or if an earlier network has made a face beside the others.
 std::vector<ENTITY_LIST> order_with_uprights_first(ENTITY_LIST const& blended);
 
 // Corners at which only two rounds meet, and are in different groups, as the first group leaves nothing of one of the
