@@ -78,6 +78,8 @@ bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& rig
                        has_passed_axis(blended_edge(), section.root_point, right.position)))
     sys_error(BL_CHAMFER_TOO_BIG);
 
+  // A hole in the face does not matter, but its wall may face away from there.
+  if (has_moved_on && std::abs(dot(left.across, right.normal)) <= QELresnor) return false;
   chamfer_offsets const offsets = offsets_to_spine(*this, section.root_point, left, right);
   left_off = offsets.left;
   right_off = offsets.right;
