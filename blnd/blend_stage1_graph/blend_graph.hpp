@@ -139,6 +139,8 @@ class blend_seq {
 
   blend_edge* find_edge(EDGE const* edge) const;
   bool periodic() const { return !last && !start_node && !end_node; }
+  // Whether it is a single edge that goes right round.
+  bool is_closed_edge() const { return !last && edges().size() == 1; }
   // Whether the sequence is periodic, or ends at the vertex where it starts.
   bool closed() const;
   bool needs_reorder() const;

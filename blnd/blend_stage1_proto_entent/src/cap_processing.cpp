@@ -95,9 +95,10 @@ cap_region with_face(cap_region region, FACE const* face) {
   return region;
 }
 
-// With the side caps that continue these on the same spring. Where a spring that goes right round begins, there are
-// two.
-ENTITY_LIST with_rest_of_side_caps(ENTITY_LIST coedges) {
+// With the side caps that continue these beside a closed edge. Where the blend's surface begins, there are two in line.
+ENTITY_LIST with_rest_of_side_caps(ENTITY_LIST coedges, ATT_BL_ENT const* att) {
+  bl_parent_seq_info const* const parent = att->parent_seq();
+  if (!parent || !parent->seq_edge || !parent->seq_edge->seq->is_closed_edge()) return coedges;
   auto const spring_of = [](COEDGE const* coedge) -> support_entity const* {
     ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
     return segment && segment->spring() && segment->cap() ? segment->support() : nullptr;
@@ -145,7 +146,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   if (!beyond[at_start] || !beyond[at_start]->face()) return false;
 
   cap_region region;
-  compute_capping_box(with_rest_of_side_caps(chain.coedges), convex, region);
+  compute_capping_box(with_rest_of_side_caps(chain.coedges, att), convex, region);
   BODY* const blank = get_owning_body(beyond[at_start]);
   cap_open_faces open_faces(from, att->parent_seq() != nullptr);
   record_known_meetings(chain.coedges, open_faces.body(), blank);

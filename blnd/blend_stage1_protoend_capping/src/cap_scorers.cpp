@@ -183,9 +183,8 @@ part_between part_up_to_next_side_cap(COEDGE const* open, COEDGE const* last, bl
   return part_between::none;
 }
 
-// Whether the open side cap parts the spring in two, and both parts lie beside a blended edge. A cap to the other
-// spring would cut off one of them. Beside a closed edge both may be one part, and such a cap would cut off what is
-// between.
+// Whether the open coedge parts the spring in two, and both parts lie beside a blended edge. A cap to the other spring
+// would cut off one of them. Beside a closed edge there may be just one part, and it would cut off what is between.
 bool parts_spring_beside_edge(COEDGE const* open) {
   ATTRIB_EXPBLEND const* const made = find_expblend_attrib(open->face());
   auto const* const blend = made ? entity_cast<ATT_BL_ENT>(made->imp_blend()) : nullptr;
@@ -200,20 +199,15 @@ bool parts_spring_beside_edge(COEDGE const* open) {
       return t > range.start_pt() + QELresnor && t < range.end_pt() - QELresnor;
     });
   };
-  // A side cap has several coedges where the blend's surface begins.
-  auto const spring_beyond = [&](bool backwards) {
-    COEDGE const* part = open;
-    for (std::size_t left = ring_of(open).size(); left > 0; --left) {
-      part = backwards ? part->previous() : part->next();
-      ATT_BL_SEG const* const segment = find_seg_attrib(part);
-      if (!segment || !segment->spring() || !segment->cap()) break;
-    }
-    return part;
+  if (open->previous() != open->next() && lies_beside_edge(open->previous()) && lies_beside_edge(open->next()))
+    return true;
+  auto const is_spring = [](COEDGE const* part) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(part);
+    return segment && segment->spring();
   };
-  COEDGE const *const before = spring_beyond(true), *const after = spring_beyond(false);
-  blend_seq const& chain = *parent->seq_edge->seq;
-  bool const is_closed_edge = !chain.last && chain.edges().size() == 1;
-  return (before != after || is_closed_edge) && lies_beside_edge(before) && lies_beside_edge(after);
+  std::vector<COEDGE*> const ring = ring_of(open);
+  return parent->seq_edge->seq->is_closed_edge() && std::ranges::all_of(ring, is_spring) &&
+         std::ranges::any_of(ring, lies_beside_edge);
 }
 
 // Whether the part cut off holds a cross edge to which another face is still to be stitched.
