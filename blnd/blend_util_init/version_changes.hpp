@@ -1140,8 +1140,8 @@ inline bool fillets_round_corners_rest_on_near_walls() { return version_at_least
 // touches the other face. Before, it kept to the line of the foot.
 inline bool balls_leave_an_edge_beyond_its_end() { return version_at_least(17, 0, 0); }
 
-// Where full rounds use up an upright edge that is to be filled, the fillet goes on along the ends of the rounds.
-// Before, the blends were refused.
+// Where full rounds, or wider ones, use up an edge that is to be filled, the fillet goes on along the ends of the
+// rounds. Before, the blends were refused, or the fillet ended there.
 inline bool full_rounds_leave_fillets_their_edges() { return version_at_least(17, 0, 0); }
 
 // A convex blend whose ball rests on the far edge of a land ends at a flat wall that it comes to, and a fillet at a

@@ -51,8 +51,9 @@ struct awaited_edges::awaited_edge {
   }
 
   // Whether it is there in front of the same wall, though one of the first blends has come out just beyond this edge.
-  bool has_moved_to(EDGE const* edge) const {
-    if (!edge->geometry() || find<ATTRIB_BLEND>(edge) || blend_edge_convexity(edge) != convexity) return false;
+  bool has_moved_to(EDGE const* edge) const { return !find<ATTRIB_BLEND>(edge) && is_replaced_by(edge); }
+  bool is_replaced_by(EDGE const* edge) const {
+    if (!edge->geometry() || blend_edge_convexity(edge) != convexity) return false;
     auto const is_own = [&](COEDGE const* coedge) { return coedge->face() && faces.contains(coedge->face()); };
     if (std::ranges::none_of(coedges_of(edge), is_own)) return false;
     QELinterval const range = path->param_range();
@@ -117,15 +118,19 @@ void awaited_edges::keep_stops_in_place() const {
 void awaited_edges::hand_on_to_full_rounds(ENTITY_LIST const& new_edges) const {
   for (awaited_edge const& each : later_) {
     if (!full_rounds_leave_fillets_their_edges() || each.radius == 0.0 || !each.pieces.is_used_up()) continue;
+    auto const go_over_into_each_other = [&](EDGE const* first, EDGE const* next, VERTEX const* vertex) {
+      return each.leads_on_from(vertex->position()) && std::ranges::all_of(std::array{first, next}, [&](auto* edge) {
+               return each.goes_on_along(edge) && !each.leaves_at_an_angle(edge, vertex);
+             });
+    };
     for (EDGE* first : new_edges.array<EDGE>()) {
-      if (!each.goes_on_along(first)) continue;
+      if (find<ATTRIB_BLEND>(first)) continue;
       for (VERTEX* vertex : vertices_of(first)) {
-        if (!each.leads_on_from(vertex->position()) || each.leaves_at_an_angle(first, vertex)) continue;
         ENTITY_LIST pair{first};
         for (EDGE* next : edges_around(vertex)) {
-          if (next != first && new_edges.contains(next) && each.goes_on_along(next) &&
-              !each.leaves_at_an_angle(next, vertex))
-            pair.add(next);
+          if (next == first || !new_edges.contains(next)) continue;
+          bool const meet_in_ridge = each.is_replaced_by(first) && each.is_replaced_by(next);
+          if (meet_in_ridge || go_over_into_each_other(first, next, vertex)) pair.add(next);
         }
         if (pair.iteration_count() != 2) continue;
         set_const_rounds(pair, each.radius / scale_from_space(first));

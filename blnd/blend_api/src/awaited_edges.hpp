@@ -29,7 +29,7 @@ class awaited_edges {
   void keep_stops_in_place() const;
   // Full rounds on both sides of a plate leave nothing of the upright edge in a corner of its outline. The two edges
   // that end the rounds there meet in its middle, and go over into each other, so that the fillet goes round the
-  // plate's side.
+  // plate's side. Those of wider rounds meet at their ridge, and so do the fillets along them.
   void hand_on_to_full_rounds(ENTITY_LIST const& new_edges) const;
 
  private:
