@@ -145,6 +145,10 @@ inline bool equal_features_are_blended_alike() { return version_at_least(17, 0, 
 // made first. Before, only other orders were tried.
 inline bool stuck_networks_may_come_first() { return version_at_least(17, 0, 0); }
 
+// Where the wall between a rim and a foot is lower than the ball, as above an arm on a hub, the rim may be rounded
+// first, whatever the list says. Before, such blends were refused.
+inline bool rims_may_come_before_low_feet() { return version_at_least(17, 0, 0); }
+
 // The check of a blend takes only a face that lies beyond a border for one that leads back from there. Before, also one
 // that another blend had left on the near side.
 inline bool faces_lead_back_from_their_near_border() { return version_at_least(17, 0, 0); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blnd/blend_api/src/in_turn_notes.hpp"
 #include "blnd/blend_api/src/replaced_edges.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -13,9 +14,9 @@
 
 namespace qel {
 
-awaited_network::awaited_network(ENTITY_LIST const& graph, bool edges_may_be_replaced)
-    : pieces_(new LOP_PROTECTED_LIST) {
-  if (edges_may_be_replaced) replaced_.emplace(graph);
+awaited_network::awaited_network(ENTITY_LIST const& graph, in_turn_notes const& notes)
+    : pieces_(new LOP_PROTECTED_LIST), corners_may_be_replaced_(notes.corners_may_be_replaced) {
+  if (notes.edges_may_be_replaced) replaced_.emplace(graph, notes.corners_may_be_replaced);
   ENTITY_LIST ends;
   for (ENTITY* entity : graph) {
     auto const* const edge = entity_cast<EDGE>(entity);
@@ -58,7 +59,8 @@ ENTITY_LIST awaited_network::take_replaced_edges(edge_convexity_class earlier, d
   if (!is_whole && found.empty()) return found;
   pieces_->add_ent(found);
   ENTITY_LIST const listed = listed_;
-  *this = awaited_network(ENTITY_LIST(pieces_->list()), true);
+  in_turn_notes const as_before{.edges_may_be_replaced = true, .corners_may_be_replaced = corners_may_be_replaced_};
+  *this = awaited_network(ENTITY_LIST(pieces_->list()), as_before);
   listed_ = listed;
   return found;
 }

@@ -12,11 +12,13 @@
 
 namespace qel {
 
+struct in_turn_notes;
+
 // An earlier network that has taken away a corner of them, one between two others, or a piece from the middle of one,
 // has left an edge in its place that nobody listed. One that merely touches an edge has only divided it.
 class awaited_network {
  public:
-  awaited_network(ENTITY_LIST const& graph, bool edges_may_be_replaced);
+  awaited_network(ENTITY_LIST const& graph, in_turn_notes const& notes);
 
   bool contains(ENTITY const* piece) const { return pieces_->list().contains(piece); }
   bool is_broken() const;
@@ -50,6 +52,7 @@ class awaited_network {
 
   scoped_entity<LOP_PROTECTED_LIST> pieces_;
   std::optional<replaced_edges> replaced_;
+  bool corners_may_be_replaced_ = false;
   ENTITY_LIST listed_;
   bool is_begun_ = false;
   int edge_count_ = 0;

@@ -133,7 +133,7 @@ void blend_request::await_networks_beside(ENTITY_LIST const& handled, in_turn_no
   ENTITY_LIST awaited;
   for (ENTITY_LIST const& graph : graphs()) {
     if (handled.contains(graph.first())) continue;
-    networks_.emplace_back(graph, notes.edges_may_be_replaced);
+    networks_.emplace_back(graph, notes);
     awaited.add(graph);
   }
   ENTITY_LIST crossing = crossing_on_lands(awaited);

@@ -154,6 +154,17 @@ class edge_call {
     }
   }
 
+  // As between the rim of a hub and the top of an arm on it. Those feet would reach the rim, and fill its round up.
+  bool have_rims_above_low_feet() const {
+    return are_rounds_ && rims_may_come_before_low_feet() && !rims_above_low_feet().empty();
+  }
+  run_record run_rims_above_low_feet_first() {
+    ENTITY_LIST order = rims_above_low_feet();
+    order.add(edges_);
+    return run_for_free(
+        order, {.edges_may_be_replaced = true, .corners_may_be_replaced = true, .networks_keep_their_order = true});
+  }
+
   bool may_have_just_passed() const { return !has_used_up_networks() && finer_resolution_may_help(tried, bodies()); }
   run_record run_finely() {
     std::vector<edge_place> const places = middles_of_edges();
@@ -316,6 +327,23 @@ class edge_call {
     return first != edges.end() && network.contains(*first);
   }
 
+  // Those that go all round, while a foot in a part of the same wall is closer to them than the ball is high.
+  ENTITY_LIST rims_above_low_feet() const {
+    ENTITY_LIST rims;
+    double const height = size_in_body() - QELresabs;
+    ENTITY_LIST const feet = edges_of(concave_edge_class);
+    for (EDGE* rim : edges_of(convex_edge_class).array<EDGE>()) {
+      if (!rim->closed()) continue;
+      auto const is_low = [&](EDGE const* foot) {
+        auto const is_their_wall = [&](FACE const* wall) { return rim->coedge(wall) != nullptr; };
+        return !foot->closed() && std::ranges::any_of(faces_of(foot), is_their_wall) &&
+               closest_point_on_edge(rim, edge_mid_pos(foot)).distance < height;
+      };
+      if (std::ranges::any_of(feet.array<EDGE>(), is_low)) rims.add(rim);
+    }
+    return rims;
+  }
+
   ENTITY_LIST bodies() const {
     ENTITY_LIST found;
     for (ENTITY const* edge : edges_) found.add(get_owner(edge));
@@ -402,6 +430,8 @@ constexpr way<edge_call> ways_to_round[] = {
     {"past low steps first", &edge_call::come_to_low_steps_first, &edge_call::run_past_low_steps},
     {"side by side", &edge_call::lie_round_a_pad, &edge_call::run_side_by_side},
     {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"rims above low feet first", &edge_call::have_rims_above_low_feet, &edge_call::run_rims_above_low_feet_first,
+     keeps_the_error, at_any_cost},
     {"convex edges first", &edge_call::touch_in_both_kinds, &edge_call::run_convex_first},
     {"along replaced edges", &edge_call::has_broken_rounds, &edge_call::run_along_replaced_edges},
     {"with stuck networks first", &edge_call::has_stuck_network, &edge_call::run_stuck_networks_first},

@@ -7,7 +7,8 @@ namespace qel {
 
 struct in_turn_notes {
   bool networks_may_be_used_up = false;
-  bool edges_may_be_replaced = false;  // By those that an earlier network leaves in their place.
+  bool edges_may_be_replaced = false;    // By those that an earlier network leaves in their place.
+  bool corners_may_be_replaced = false;  // Also where more than two of the blends meet.
   bool end_walls_may_go = false;
   bool networks_keep_their_order = false;   // Else the body says which comes after the first.
   ENTITY_LIST come_first = {};              // Of the head of the list; their networks keep its order even then.

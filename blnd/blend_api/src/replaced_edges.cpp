@@ -34,9 +34,9 @@ bool is_too_tight_for_a_ball(EDGE const* edge, double radius) {
   });
 }
 
-replaced_edges::replaced_edges(ENTITY_LIST const& blended)
+replaced_edges::replaced_edges(ENTITY_LIST const& blended, bool with_corners)
     : beside_convex_(new LOP_PROTECTED_LIST), beside_concave_(new LOP_PROTECTED_LIST) {
-  if (!meet_in_pairs(blended)) return;
+  if (!with_corners && !meet_in_pairs(blended)) return;
   ENTITY_LIST convex, concave;
   for (EDGE* edge : blended.array<EDGE>())
     (blend_edge_convexity(edge) == convex_edge_class ? convex : concave).add(faces_of(edge));

@@ -24,12 +24,12 @@ bool is_too_tight_for_a_ball(EDGE const* edge, double radius);
 class replaced_edges {
  public:
   // While these edges are there.
-  explicit replaced_edges(ENTITY_LIST const& blended);
+  replaced_edges(ENTITY_LIST const& blended, bool with_corners);
 
   // The edges that part the faces that were beside them from new ones, lie where there was none, have their convexity
   // and no blend yet. None unless the earlier blends had the other convexity: those of the same leave such edges
-  // wherever they end. Nor where more than two of these blends met, since nothing tells how they would do that now. Nor
-  // where a ball of that radius has no room; 0 stands for another blend.
+  // wherever they end. Nor where more than two of these blends met, unless they are to do that anywhere in the new
+  // edge. Nor where a ball of that radius has no room; 0 stands for another blend.
   ENTITY_LIST find(edge_convexity_class earlier, double radius) const;
 
  private:
