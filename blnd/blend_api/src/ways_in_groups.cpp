@@ -8,6 +8,8 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/filled_holes.hpp"
+#include "blnd/blend_api/src/later_holes.hpp"
 #include "blnd/blend_api/src/marked_blends.hpp"
 #include "blnd/blend_api/src/odd_edges.hpp"
 #include "blnd/blend_api/src/patched_corners.hpp"
@@ -224,6 +226,15 @@ bool have_short_uprights(marked_blends const& blends) {
          !order_with_uprights_first(blends.entities).empty();
 }
 
-run_record run_uprights_first(marked_blends& blends) { return run_in_groups(blends, order_with_uprights_first); }
+// The ball in a corner may have its place above a hole, and would rest on the rim of that.
+run_record run_uprights_first(marked_blends& blends) {
+  if (!drilled_holes_are_near(blends.entities)) return run_in_groups(blends, order_with_uprights_first);
+  auto const in_groups = [](BODY* body, ENTITY_LIST const& entities) {
+    marked_blends const parts(body, entities, /*walls_may_change=*/true, nullptr);
+    rounds_in_groups(parts, order_with_uprights_first(entities), /*parts_mitres=*/false).make();
+  };
+  return run_free_of_charge(
+      [&] { return blends.attempt([&] { blend_before_drilling(blends.body, blends.entities, in_groups); }); });
+}
 
 }  // namespace qel
