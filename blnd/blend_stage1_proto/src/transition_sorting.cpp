@@ -210,7 +210,6 @@ bool comes_to_tight_round(sorted_contact const& at, surface const& blend_surface
 // the round on its top, or the bend of a pipe and its straight part. A cap would cut the blend off there, along a line
 // where it all but touches that face.
 bool comes_to_tangent_face(sorted_contact const& at) {
-  constexpr double room = 0.95;  // As an equal round is just too tight for the ball.
   bl_ent_list const* const onto = face_rollon(at.options());
   FACE const* const from = entity_cast<FACE>(at.contact->support()->entity);
   double t = 0.0;
@@ -222,9 +221,10 @@ bool comes_to_tangent_face(sorted_contact const& at) {
   auto const* const blend = marker ? entity_cast<ATTRIB_FFBLEND>(marker->imp_blend()) : nullptr;
   double const ball = blend ? 1.0 / std::max(blend->blend_size(true), blend->blend_size(false))
                             : bend_round_ball(at, at.corner->face()).value_or(0.0);
+  // An equal round is just too tight for the ball.
   auto const leaves_room = [&](FACE const* face) {
     std::optional<double> const bend = bend_round_ball(at, face);
-    return bend && *bend < room * ball;
+    return bend && *bend * (1.0 / ball + QELresabs) < 1.0;
   };
   return ball > 0.0 && leaves_room(from) && leaves_room(static_cast<FACE const*>(onto->entity));
 }
