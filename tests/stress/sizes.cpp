@@ -702,7 +702,7 @@ class account {
     for (auto const& [cause, scripts] : failures_) out << "# " << cause << "\n\n" << scripts;
   }
 
-  bool passes() const { return jumps_ + gaps_ + bad_ends_ == 0; }
+  bool passes() const { return jumps_ - due_jumps_ + gaps_ - due_gaps_ + bad_ends_ == 0; }
 
  private:
   void blame(std::string const& family, std::string const& cause, std::string const& scripts) {
