@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
@@ -83,6 +84,12 @@ face_corner half_towards(face_corner const& corner, departure const& inwards, CO
   return before.holds(inwards) ? before : after;
 }
 
+// Whether another blend has been joined to this one there.
+bool is_mitre(COEDGE const* coedge) {
+  FACE const* const beyond = coedge && !find_seg_attrib(coedge) ? face_across(coedge) : nullptr;
+  return beyond && beyond->geometry() && find_expblend_attrib(beyond);
+}
+
 // Stitches one coedge of a cap into the face of the sheet on which it lies.
 class coedge_stitch {
  public:
@@ -96,7 +103,7 @@ class coedge_stitch {
 
   void choose_corners() {
     COEDGE const* const coincident = info_->coi_coedge();
-    bool const on_cross_curve = segment_kinds::is_cross_edge(find_seg_attrib(coincident));
+    bool const on_cross_curve = segment_kinds::is_cross_edge(find_seg_attrib(coincident)) || is_mitre(coincident);
     for (blend_end const end : {at_start, at_end}) {
       face_face_int* const crossing = info_->ffi(end);
       if (!crossing || !crossing->entering || !crossing->leaving || outside(end)) continue;
