@@ -42,6 +42,7 @@ struct bl_parent_seq_info {
   bool rolls_on = false;
   bool from_retry;
   blend_edge* seq_edge = nullptr;
+  bool joins_next = false;  // Lies between the edge's own blend and that of the next edge, and stands in for neither.
 };
 
 class ATT_BL_ENT : public ATTRIB_BLEND {

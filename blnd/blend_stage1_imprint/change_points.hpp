@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/numerics/function.hpp"
 #include "kernel/numerics/svec.hpp"
 
@@ -45,18 +46,20 @@ class CHANGE_POINT_FUNCTION : public CURVE_FUNCTION {
   CHANGE_POINT_FVAL value_;
 };
 
-// For a vertex and one coedge that leaves it: the height of the spine above the plane through the vertex square to the
-// coedge.
+// Where the centre of a ball that rests on a vertex lies when it comes to touch what leaves that with the coedge, too:
+// in a plane whose normal points on. At the tip of a cone, that is the whole face.
+plane plane_of_departure(COEDGE const* leaving, double radius);
+
+// For a vertex and one coedge that leaves it: the height of the spine above the plane of departure.
 class VTX_CHANGE_POINT_FUNCTION : public CURVE_FUNCTION {
  public:
-  VTX_CHANGE_POINT_FUNCTION(blend_spl_sur const& blend_surface, QELposition const& vertex, COEDGE const* leaving);
+  VTX_CHANGE_POINT_FUNCTION(blend_spl_sur const& blend_surface, COEDGE const* leaving, double radius);
 
   CURVE_FVAL const& curve_fval(CVEC const& point) override;
 
  private:
   blend_spl_sur const& blend_;
-  QELposition vertex_;
-  QELunit_vector direction_;
+  plane departure_;
   CURVE_FVAL value_;
 };
 

@@ -8,6 +8,7 @@
 #include "blnd/blend_stage1/smooth_biblends.hpp"
 #include "blnd/blend_stage1/src/face_face_run.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
+#include "blnd/blend_stage1/src/tip_ball.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_graph/graph_attributes.hpp"
 #include "blnd/blend_stage1_proto/remote_intervals.hpp"
@@ -118,6 +119,8 @@ void face_face_run::classify(chain_end& end) const {
 
 void face_face_run::find_mate(chain_end& end) const {
   if (end.open || end.mitred) return;
+  end.mate = section_at_tip(end.coedge, all_);
+  if (end.mate) return;
   ATTRIB_BLEND const* blend = end.vertex_blend;
   bool const passes_through =
       !blnd_process_graphs.on() || end.vertex_blend_is(bl_v_bi_blend) || end.vertex_blend_is(bl_v_roll_on);

@@ -15,6 +15,7 @@
 #include "blnd/blend_stage1/src/far_edge_ball.hpp"
 #include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
+#include "blnd/blend_stage1/src/tip_ball.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -192,6 +193,18 @@ void switch_to_far_edge(blend_seq& seq) {
   ball->set_primary(false);
 }
 
+// The blends of the halves of an edge end where the ball comes to rest on the tip beside it.
+void join_at_tips(blend_seq& seq, blend1_data& data, BODY* sheet) {
+  for (ATT_BL_ENT_ENT* ball : balls_on_tips(seq)) {
+    seq.graph->imp_atts(&seq)->add_imp_att(ball);
+    ball->set_primary(false);
+    outcome const made = trap_errors([&] { process_one_blended_ent(ball, &seq, data, sheet, 0); });
+    // It may sweep over the tip so tightly that its surface folds.
+    if (made.error_number() == TVX_NO_GEOM_VF) bl_sys_error(BL_UNFIN_SHEET, ball->parent_seq()->seq_edge->edge);
+    check_outcome(made);
+  }
+}
+
 sheet_faces_result make_entry(ENTITY_LIST const& list, int index, blend_seq* seq, blend1_data& data, BODY* sheet) {
   QEL_TRACE(blend1_module_header, 10,
             "\n\n***************************************\ninspecting item %d in list of length %d ", index,
@@ -313,6 +326,7 @@ walk_end follow_graph(blend1_data& data, BODY* sheet) {
     for (blend_seq* seq = graph->seqs; seq; seq = seq->next) {
       if (seq->needs_reorder() != reordered) continue;
       reordered ? preprocess_reorder_sequence(seq, data, false) : switch_to_far_edge(*seq);
+      join_at_tips(*seq, data, sheet);
       last = make_all(graph->imp_atts(seq)->pending, seq, data, sheet);
       if (last.failed()) break;
     }

@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
+#include "blnd/blend_stage1/src/tip_ball.hpp"
 #include "blnd/blend_stage1/src/touching_edges.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
@@ -220,6 +221,7 @@ BODY* initialise_blend_one(blend1_data& data, bool pre_process) {
   }
   if (edges_that_touch_a_blended_one_are_parted()) part_touching_edges(data.att_list);
   bl_merge(data.att_list);
+  part_edges_at_tips(data.att_list);
   BODY const* blank = find_blank(data);
   trace_blank("\n!!!! After merge, blend body:\n\n", blank);
 

@@ -114,6 +114,14 @@ double tolerant_miss(segend const* section, double radius) {
   return 1.5 * radius * angle + 2.0 * gap;
 }
 
+// At the apex of a cone, its surface tells nothing of the way in which the ball lies.
+bool turn_towards_ball(surface const& sf, segend const& section, intercept& end) {
+  if (!singular_at(sf, end.face_pars)) return true;
+  if (!is_cone(&sf) || !section.spine_set) return false;
+  end.face_pars.v = sf.param(section.spine_pos).v;
+  return true;
+}
+
 bool rejects_section(ATTRIB_CONST_ROUND* round, segend const* section, SSI_FVAL& value) {
   double const miss = std::max(miss_at(section->left_intercept, support_svec(value, round, left_side).P()),
                                miss_at(section->right_intercept, support_svec(value, round, right_side).P()));
@@ -180,8 +188,8 @@ HELP_POINT* add_segend_help_point(ATTRIB_CONST_ROUND* round, segend* section, bl
     orvo_printf("\nSegend now:");
     section->debug(debug_file_ptr);
   }
-  if (singular_at(left_sf, section->left_intercept.face_pars) ||
-      singular_at(right_sf, section->right_intercept.face_pars)) {
+  if (!turn_towards_ball(left_sf, *section, section->left_intercept) ||
+      !turn_towards_ball(right_sf, *section, section->right_intercept)) {
     return nullptr;
   }
   move_to_section();

@@ -1,10 +1,12 @@
 #include "blnd/blend_stage1_imprint/change_points.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -106,19 +108,28 @@ CHANGE_POINT_FVAL const& CHANGE_POINT_FUNCTION::curve_fval(CVEC const& point) {
   return value_;
 }
 
-VTX_CHANGE_POINT_FUNCTION::VTX_CHANGE_POINT_FUNCTION(blend_spl_sur const& blend_surface, QELposition const& vertex,
-                                                     COEDGE const* leaving)
+plane plane_of_departure(COEDGE const* leaving, double radius) {
+  QELposition const vertex = leaving->start()->position();
+  if (leaving->edge()->geometry() || !coedge_start_at_apex(leaving) || !is_CONE(leaving->face()->geometry()))
+    return plane(vertex, coedge_start_dir(leaving));
+  auto const& sides = as<cone>(leaving->face()->geometry()->equation());
+  QELunit_vector const axis = normalise(sides.base.centre - vertex);
+  return plane(vertex - radius * std::fabs(sides.sine_angle) * axis, axis);
+}
+
+VTX_CHANGE_POINT_FUNCTION::VTX_CHANGE_POINT_FUNCTION(blend_spl_sur const& blend_surface, COEDGE const* leaving,
+                                                     double radius)
     : CURVE_FUNCTION(bounded_spine(blend_surface), QELresnor),
       blend_(blend_surface),
-      vertex_(vertex),
-      direction_(coedge_start_dir(leaving)),
+      departure_(plane_of_departure(leaving, radius)),
       value_(bcu()) {}
 
 CURVE_FVAL const& VTX_CHANGE_POINT_FUNCTION::curve_fval(CVEC const& point) {
   if (value_.t == point.t()) return value_;
   pt_derivs const spine = blend_.eval_section(point.t(), 2).spine;
-  value_.overwrite_cvec(point, dot(spine.P - vertex_, direction_), dot(spine.deriv(1), direction_),
-                        dot(spine.deriv(2), direction_));
+  QELunit_vector const& along = departure_.normal;
+  value_.overwrite_cvec(point, dot(spine.P - departure_.root_point, along), dot(spine.deriv(1), along),
+                        dot(spine.deriv(2), along));
   return value_;
 }
 

@@ -35,7 +35,10 @@ blend_transition blend_int_vertex::intercepted(double, opt_ref<ENTITY*> entity, 
 std::vector<bl_ent_list> blend_int_vertex::get_transitions(contact_side, blend_int*, bool, bl_point_curve const*,
                                                            surface const&) {
   if (!met) return {};
-  COEDGE const* coedge = coedge_met();
+  COEDGE* coedge = coedge_met();
+  if (!coedge->edge()->geometry()) {
+    return {{coedge->face(), bl_par_info::on_face(bl_get_face_pars(coedge, 0.0, point())), bl_option_rollon}};
+  }
   return {{coedge->edge(), bl_par_info::on_edge(edge_param_at_start(coedge)), bl_option_rollon}};
 }
 

@@ -64,7 +64,7 @@ support_pair supports_of(FACE const* face) {
 bl_parent_seq_info const* standing_in_for(ENTITY const* att, EDGE const* edge) {
   auto const* entity_blend = entity_cast<ATT_BL_ENT_ENT>(att);
   bl_parent_seq_info const* parent = entity_blend ? entity_blend->parent_seq() : nullptr;
-  return parent && parent->seq_edge && parent->seq_edge->edge == edge ? parent : nullptr;
+  return parent && parent->seq_edge && parent->seq_edge->edge == edge && !parent->joins_next ? parent : nullptr;
 }
 
 std::vector<FACE*> blend_faces_of(ATTRIB_BLEND const* att) {

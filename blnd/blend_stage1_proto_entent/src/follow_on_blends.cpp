@@ -222,7 +222,7 @@ bool tvx_create_new_att(ATT_BL_SEG* segment) {
     if (!side.entity) tvx_sys_error(TVX_TRANS_COMPLEX);
   }
 
-  if (one_began_here(old, sides)) return false;
+  if (one_began_here(old, sides) || (old->parent_seq() && old->parent_seq()->joins_next)) return false;
 
   blend_edge* next = nullptr;
   if (follow_on_blends_cross_smooth_edges()) {

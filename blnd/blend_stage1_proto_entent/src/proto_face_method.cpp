@@ -104,7 +104,8 @@ bool ATT_BL_ENT_ENT::process_proto_face(FACE* proto) {
     bl_parent_seq_info const* parent = parent_seq();
     bool const knows_ends = !is_ATT_BL_VR(this) && balls_know_where_their_chain_goes_on();
     bl_get_proto_edge_info(this, info, parent && (knows_ends || !parent->from_retry));
-    if (parent && parent->closed && parent->rolls_on) info.start_cond = info.end_cond = bl_end_closed;
+    if (parent && ((parent->closed && parent->rolls_on) || parent->joins_next))
+      info.start_cond = info.end_cond = bl_end_closed;
     info.process();
     return true;
   }

@@ -23,15 +23,16 @@ void mark(support_vertex& support, COEDGE* coedge, double t, bool leaves) {
                                                      leaves ? bl_cont_out : bl_cont_in, t, coedge));
 }
 
-// Where the spine circle crosses the plane through the vertex that is square to the coedge.
+// Where the spine circle crosses the plane of departure.
 void pass_on_ring(support_vertex& support, torus const& ring, COEDGE* coedge) {
-  QELunit_vector const along = coedge_start_dir(coedge);
+  plane const departure = plane_of_departure(coedge, std::fabs(ring.minor_radius));
+  QELunit_vector const& along = departure.normal;
   QELunit_vector const x = ring.origin_dir;
   QELvector const y = ring.reverse_v ? cross(x, ring.normal) : cross(ring.normal, x);
   double const a = dot(x, along), b = dot(y, along);
   double const reach = std::hypot(a, b);
   if (reach < QELresnor) return;
-  double const sine = dot(support.pos() - ring.centre, along) / ring.major_radius / reach;
+  double const sine = dot(departure.root_point - ring.centre, along) / ring.major_radius / reach;
   if (std::fabs(sine) > 1.0 + QELresnor) return;
 
   double const first = std::asin(std::clamp(sine, -1.0, 1.0));
@@ -46,8 +47,9 @@ void pass_on_ring(support_vertex& support, torus const& ring, COEDGE* coedge) {
 }
 
 void pass_on_spline(support_vertex& support, blend_spl_sur const& blend, COEDGE* coedge) {
-  VTX_CHANGE_POINT_FUNCTION function(blend, support.pos(), coedge);
   QELinterval const range = blend.spine_range();
+  double const radius = distance(blend.eval_section(range.mid_pt(), 0).centre(), support.pos());
+  VTX_CHANGE_POINT_FUNCTION function(blend, coedge, radius);
   for (ROOT const& root : function.find_roots(range.start_pt(), range.end_pt())) {
     if (root.before != root_negative && root.before != root_positive) sys_error(BL_INTERNAL_ERR);
     mark(support, coedge, root.param(), root.before == root_negative);

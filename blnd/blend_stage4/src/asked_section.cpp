@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
 
@@ -12,6 +13,10 @@ namespace qel {
 namespace {
 
 constexpr int most_steps = 20;
+
+bool is_tip(surface const& support, QELposition const& point) {
+  return is_cone(&support) && !as<cone>(support).cylinder() && same_point(as<cone>(support).get_apex(), point);
+}
 
 // The point in the plane of the section whose distances from the supports are the sizes.
 std::optional<blend_place> rest_on_both(asked_blend const& asked, asked_section const& at) {
@@ -26,6 +31,9 @@ std::optional<blend_place> rest_on_both(asked_blend const& asked, asked_section 
       // From the axis of a support, the far side of that is as near.
       if (step > 0 && dot(foot.normal, normal[side]) < 0.0)
         foot = foot_on_support(asked, at, side, place.centre - clear_of_axis * QELresabs * normal[side]);
+      // On a tip the ball may lie any way between the normals round that.
+      if (is_tip(asked.supports[side]->equation(), foot.point) && !same_point(place.centre, foot.point))
+        foot.normal = normalise(place.centre - foot.point);
       place.contacts[side] = foot.point;
       normal[side] = foot.normal;
       missing[side] = asked.sizes[side] - dot(place.centre - foot.point, foot.normal);
