@@ -59,4 +59,8 @@ enum edge_convexity_class {
 // The convexity at the middle of the edge; convex and concave include their cusps.
 edge_convexity_class blend_edge_convexity(EDGE const* edge);
 
+// The edge's coedge in a cone with its tip at the vertex, if the ball of a blend along the edge lies outside that cone.
+// It goes round the tip then, to the next edge there. Null otherwise.
+COEDGE* coedge_leading_round_tip(EDGE const* edge, VERTEX const* vertex);
+
 }  // namespace qel

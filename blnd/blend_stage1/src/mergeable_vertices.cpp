@@ -136,7 +136,7 @@ class edge_pair {
   }
 
   bool merge() {
-    if (!kept()->geometry() || !going()->geometry()) return false;
+    if (!kept()->geometry() || !going()->geometry() || is_bent_line()) return false;
     if (bl_list_) reject_unlike_blends();
     for (EDGE* edge : {kept(), going()}) {
       if (curve_of(edge).param_range().length() > edge->param_range().length() + QELresnor) trim_edge_geom(edge);
@@ -170,6 +170,13 @@ class edge_pair {
  private:
   EDGE* kept() const { return kept_->edge(); }
   EDGE* going() const { return going_->edge(); }
+
+  // As where a plane passes through the tip of a cone.
+  bool is_bent_line() const {
+    return is_STRAIGHT(kept()->geometry()) && is_STRAIGHT(going()->geometry()) &&
+           !same_line(as<straight>(curve_of(kept())), as<straight>(curve_of(going())));
+  }
+
   void reject_unlike_blends() const {
     ATTRIB_FFBLEND const *const first = find_ffblend_attrib(kept()), *const second = find_ffblend_attrib(going());
     bool const opposed = kept_->sense() == going_->sense();

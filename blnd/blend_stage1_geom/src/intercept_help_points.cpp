@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_geom/offset_terminators.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -123,11 +124,32 @@ HELP_POINT* help_point_on_side(ATTRIB_CONST_ROUND* round, blend_side side, blend
   return found;
 }
 
+// Two edges that meet at the tip of a hollow cone, as of a drill point on the parting face, have one ball that goes
+// round the tip. Each of their blends ends where it is just below that.
+HELP_POINT* help_point_below_tip(ATTRIB_CONST_ROUND* round, blend_end end, SSI& ssi) {
+  EDGE const* const edge = round->blended_edge();
+  VERTEX const* const tip = end == at_start ? edge->start() : edge->end();
+  COEDGE const* const own = coedge_leading_round_tip(edge, tip);
+  if (!own) return nullptr;
+  blend_side const side = own == side_coedge(edge, left_side) ? left_side : right_side;
+  std::unique_ptr<surface> const cone = outward_surface(own->face());
+  std::unique_ptr<surface> const wall = outward_surface(round->side_face(opposite(side)));
+  QELposition const centre = tip->position() + ssi.offset(0) * wall->point_normal(tip->position());
+  SSI_FVAL& value = ssi.fval();
+  support_svec(value, round, side).overwrite(cone->param(centre));
+  support_svec(value, round, opposite(side)).overwrite(wall->param(centre));
+  if (!complete_help_point(value)) return nullptr;
+  return end == at_start ? ssi.add_entry_point(value) : ssi.add_exit_point(value);
+}
+
 }  // namespace
 
 HELP_POINT* add_intercept_help_points(ATTRIB_CONST_ROUND* round, blend_end end, SSI& ssi, HELP_POINT*& terminator) {
   EDGE const* const edge = round->blended_edge();
   blend_edge const* const blended = current_blend_edge(edge);
+  if (blended && between_own_faces(round)) {
+    if (HELP_POINT* const below = help_point_below_tip(round, end, ssi)) return below;
+  }
   if (!blended || !ends_at_intercept(blended, end)) return nullptr;
   HELP_POINT* const left = help_point_on_side(round, left_side, end, ssi, terminator);
   HELP_POINT* const right = help_point_on_side(round, right_side, end, ssi, terminator);

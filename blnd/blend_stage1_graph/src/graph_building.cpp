@@ -48,6 +48,7 @@ bool runs_on(COEDGE const* own, COEDGE const* other, std::vector<COEDGE*> const&
            only_touches(coedge->edge(), own->start(), own->edge(), other->edge());
   });
   if (!rest_smooth && !(other->edge() == own->edge() && passes_own_vertex(own->edge(), own->start()))) return false;
+  if (fan.size() == 2 && coedge_leading_round_tip(own->edge(), own->start())) return true;
   // At a right angle rounding would decide.
   return dot(coedge_start_dir(own), coedge_start_dir(other)) < -QELresnor;
 }

@@ -343,6 +343,7 @@ class proto_segmenter {
     for (proto_end* end : {&start_, &end_}) {
       cut_at_section(*end);
       cut_at_joint_above_gap(*end);
+      cut_below_tip(*end);
     }
     cut_at_stop(start_);
     cut_at_stop(end_);
@@ -409,6 +410,21 @@ class proto_segmenter {
       if (contact && above[contact->support() == left_ ? left_side : right_side])
         contact->set_marker(blend_int_marker::above_gap);
     }
+  }
+
+  // Of two edges that meet at the tip of a cone, each has the half of the ball's path that ends just below that.
+  void cut_below_tip(proto_end& end) {
+    if (complete(end.contacts) || !use_edge_) return;
+    if (!graph_edge_->neighbour(graph_edge_->sense == REVERSED ? opposite(end.which) : end.which)) return;
+    VERTEX const* const joint = end.which == at_start ? edge_->start() : edge_->end();
+    if (!coedge_leading_round_tip(edge_, joint)) return;
+    contact_pair const contacts{support(first_side(end.which))->first_int(end.which == at_end),
+                                support(second_side(end.which))->first_int(end.which == at_end)};
+    COEDGE* const cut = complete(contacts) ? coedge_between(contacts.entering, contacts.leaving) : nullptr;
+    if (!cut) return;
+    disconnect_face_atts(cut);
+    make_cross_curve(cut, nullptr, surface_, spine_.get(), blend_type_);
+    end.contacts = contacts;
   }
 
   bool cut_across(proto_end& end, double t) {

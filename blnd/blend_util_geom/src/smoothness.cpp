@@ -8,6 +8,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_enums.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -217,6 +218,19 @@ edge_convexity_class blend_edge_convexity(EDGE const* edge) {
   if (is_smooth_convexity(kind)) return smooth_edge_class;
   if (is_convex_kind(kind)) return convex_edge_class;
   return is_concave_kind(kind) ? concave_edge_class : other_edge_class;
+}
+
+COEDGE* coedge_leading_round_tip(EDGE const* edge, VERTEX const* vertex) {
+  for (COEDGE* own : coedges_of(edge)) {
+    FACE const* const face = own->face();
+    if (!face || !is_CONE(face->geometry()) || as<cone>(face->geometry()->equation()).cylinder()) continue;
+    if (!coedge_start_at_apex(own->start() == vertex ? own : own->next())) continue;
+    ellipse const& base = as<cone>(face->geometry()->equation()).base;
+    QELvector const outwards = perpendicular_part(coedge_mid_pos(own) - base.centre, base.normal);
+    bool const is_hollow = dot(coedge_mid_norm(own), outwards) < 0.0;
+    if (is_hollow == (blend_edge_convexity(edge) == convex_edge_class)) return own;
+  }
+  return nullptr;
 }
 
 }  // namespace qel
