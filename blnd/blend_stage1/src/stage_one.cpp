@@ -94,14 +94,6 @@ bool runs_on_smoothly(FACE const* face) {
   return face && std::ranges::any_of(edges_of(face), [](EDGE* edge) { return bl_edge_mid_smooth(edge); });
 }
 
-// Whether blends of the other convexity are to follow at a corner of the edge. They need a face there.
-bool others_follow_beside(ATTRIB_FFBLEND const* round, blend_graph const* graph) {
-  return std::ranges::any_of(vertices_of(round->blended_edge()), [&](VERTEX const* vertex) {
-    return std::ranges::any_of(edges_around(vertex),
-                               [&](EDGE* edge) { return find_ffblend_attrib(edge) && !graph->find_edge(edge); });
-  });
-}
-
 // All round a face whose walls lean, the ball may be past both faces beside one edge, and touch one still beside the
 // next. So it may round the corner of a low wall, with a narrow land beside one of its sides.
 std::vector<ATTRIB_FFBLEND*> rounds_left_unmade(blend_graph const* graph) {
@@ -113,16 +105,13 @@ std::vector<ATTRIB_FFBLEND*> rounds_left_unmade(blend_graph const* graph) {
       is_open = is_open || !node;
     }
   }
-  bool const mixed =
-      is_open && rounds.front()->convex() &&
-      std::ranges::any_of(rounds, [&](ATTRIB_FFBLEND const* round) { return others_follow_beside(round, graph); });
   std::erase_if(rounds, [](ATTRIB_FFBLEND* round) {
     return round->suspended() || round->n_sheet_faces() > 0 || round->is_zero() || round->needs_reorder();
   });
   auto const may_roll_on = [](ATTRIB_FFBLEND const* round) {
     return round->convex() && (runs_on_smoothly(round->left_face()) || runs_on_smoothly(round->right_face()));
   };
-  if (mixed || (is_open && std::ranges::any_of(rounds, may_roll_on))) return {};
+  if (is_open && std::ranges::any_of(rounds, may_roll_on)) return {};
   return rounds;
 }
 
