@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "blnd/blend_stage1/edge_starts.hpp"
 #include "blnd/blend_stage1/face_starts.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
@@ -18,7 +19,8 @@ class [[nodiscard]] any_starts_and_caps {
  public:
   // An application that has chosen a kind of caps gets no others.
   static bool may_help(run_record const& failed) {
-    return failed.caps_missed && any_cap_may_be_taken_at_last() && std::string_view(cap_preference.string()) == "old";
+    return (failed.caps_missed || failed.starts_missed) && any_cap_may_be_taken_at_last() &&
+           std::string_view(cap_preference.string()) == "old";
   }
 
  private:
@@ -28,6 +30,7 @@ class [[nodiscard]] any_starts_and_caps {
   option_scope const largest_first_{cap_preference, "max"};
   option_scope const back_to_its_side_{force_capping, 1};
   face_starts const on_faces_;
+  edge_starts const on_edges_;
 };
 
 }  // namespace qel

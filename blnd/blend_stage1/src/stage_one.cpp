@@ -10,6 +10,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/edge_starts.hpp"
 #include "blnd/blend_stage1/far_edge_chains.hpp"
 #include "blnd/blend_stage1/far_edge_starts.hpp"
 #include "blnd/blend_stage1/src/far_edge_ball.hpp"
@@ -111,7 +112,10 @@ std::vector<ATTRIB_FFBLEND*> rounds_left_unmade(blend_graph const* graph) {
   auto const may_roll_on = [](ATTRIB_FFBLEND const* round) {
     return round->convex() && (runs_on_smoothly(round->left_face()) || runs_on_smoothly(round->right_face()));
   };
-  if (is_open && std::ranges::any_of(rounds, may_roll_on)) return {};
+  if (is_open && std::ranges::any_of(rounds, may_roll_on) && !edge_starts::any()) {
+    note_in_record(&run_record::starts_missed);
+    return {};
+  }
   return rounds;
 }
 
