@@ -45,14 +45,14 @@ ENTITY_LIST crossing_earlier_ones(ENTITY_LIST const& entities) {
   return later;
 }
 
-// Whether its blend would not come to any other edge of its faces.
-bool has_room_alone(EDGE* edge) {
+// Whether its blend would not come to any other edge of a face that it shares with the other one.
+bool has_room_alone(EDGE* edge, EDGE const* other) {
   double const reach = reach_of_blend(edge);
   QELposition const middle = edge_mid_pos(edge);
   return std::ranges::none_of(faces_of(edge), [&](FACE* face) {
-    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* other) {
-      return other->edge() != edge && closest_point_on_edge(other->edge(), middle).distance < reach;
-    });
+    return other->coedge(face) && std::ranges::any_of(edges_of(face), [&](EDGE const* bound) {
+             return bound != edge && closest_point_on_edge(bound, middle).distance < reach;
+           });
   });
 }
 
@@ -62,7 +62,7 @@ ENTITY_LIST resting_on_earlier_ones(ENTITY_LIST const& entities) {
   ENTITY_LIST later;
   any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
     if (later.contains(first) || later.contains(second)) return false;
-    if (!has_room_alone(first) && !has_room_alone(second)) return false;
+    if (!has_room_alone(first, second) && !has_room_alone(second, first)) return false;
     ENTITY_LIST one, other;
     find_network(first, one, entities);
     if (one.contains(second)) return false;
