@@ -1319,6 +1319,10 @@ inline bool only_gaps_across_the_blend_are_closed_in_a_plane() { return version_
 // The edge that closes an open end has vertices as tolerant as those that it joins.
 inline bool closed_gaps_keep_tolerant_vertices() { return version_at_least(14, 0, 0); }
 
+// A blend that finds no end may run out past a smooth edge of its wall, whether the face beyond bends away or not.
+// Before, only where the bend was slight for the resolution at which it was tried.
+inline bool blends_may_run_out_at_smooth_edges() { return version_at_least(17, 0, 0); }
+
 // ---- The search for caps
 
 // Where no way to make the blends has found a cap, any that can be found farther away is taken, also one that leads

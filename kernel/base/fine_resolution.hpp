@@ -8,12 +8,21 @@
 // parts of an operation, and one for the whole and for its Booleans.
 #pragma once
 
+#include <algorithm>
+
 #include "kernel/base/tolerances.hpp"
 
 namespace qel {
 
 inline constexpr double fine_resolution = 1e-9;
 inline constexpr double finest_resolution = 1e-10;
+
+// Curvatures closer than this are one: over the length of the resolution, they turn by no more than `QELresnor`. A
+// finer resolution than the usual one must not take curved faces for flat ones.
+inline double curvature_tolerance() {
+  constexpr double usual_resolution = 1e-6;
+  return QELresnor / std::max(QELresabs, usual_resolution);
+}
 
 inline bool may_resolve_finer() { return QELresabs > fine_resolution; }
 

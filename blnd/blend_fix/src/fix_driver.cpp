@@ -115,7 +115,8 @@ class one_sheet {
   }
 
   bool may_be_one_blend() const {
-    return bl_retry_allow.on() && one_entity_blend_may_help(ents_, attributes, body, n_failed_);
+    return bl_retry_allow.on() && !ends_at_smooth_edges::any() &&
+           one_entity_blend_may_help(ents_, attributes, body, n_failed_);
   }
   run_record run_between_entities() {
     if (body && n_failed_ == 0) note_in_record(&run_record::caps_missed);
@@ -378,6 +379,13 @@ class one_fix {
                              [&] { fix_blends_internal(ents_, stage_, pre_process_, QELresabs); });
   }
 
+  // As before a short arc in which the edge goes on, and which bends away from the blend.
+  bool may_run_out() const { return tried.told.code() == BL_END_TOO_CMPLX && blends_may_run_out_at_smooth_edges(); }
+  run_record run_up_to_smooth_edges() {
+    ends_at_smooth_edges const any;
+    return run_stages_with(pre_process_);
+  }
+
   // A ball that rolls on from the chain over an older round, across its end, may find no cap there.
   bool may_lack_a_cap() const {
     return tried.told.code() == TVX_CAP_COMPLEX && balls_know_where_their_chain_goes_on() && ents_.count() > 1;
@@ -579,6 +587,7 @@ constexpr way<one_fix> ways_to_fix[] = {
     {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
     {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
     {"at a finer resolution", &one_fix::may_have_just_passed, &one_fix::run_finely},
+    {"up to smooth edges", &one_fix::may_run_out, &one_fix::run_up_to_smooth_edges},
     {"with one ball along the chain", &one_fix::may_lack_a_cap, &one_fix::run_with_one_ball},
     {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
     {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},

@@ -1,5 +1,6 @@
 #include "blnd/blend_fix_preview/src/preview_section.hpp"
 
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
@@ -60,7 +61,7 @@ std::optional<QELposition> between_cylinders(preview_site const& site, centre_lo
 
 std::unique_ptr<surface> make_ana_sf(QELposition const& foot, QELunit_vector const& normal, double curvature,
                                      QELunit_vector const& direction) {
-  if (std::abs(curvature) < QELresnor / QELresabs) return std::make_unique<plane>(foot, normal);
+  if (std::abs(curvature) < curvature_tolerance()) return std::make_unique<plane>(foot, normal);
   QELvector const spoke = normal / curvature;
   return std::make_unique<cone>(ellipse(foot - spoke, direction, spoke), 0.0, curvature < 0.0 ? -1.0 : 1.0);
 }

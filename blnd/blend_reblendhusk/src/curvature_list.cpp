@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -38,7 +39,7 @@ void insert_cvtr(double cvtr, attitude att, COEDGE const* coedge, double tol, ch
 
 std::optional<double> get_signed_cvtr(char_cvtr_list const& list, ENTITY_LIST const& coedges, attitude att, double ref,
                                       double tol) {
-  double const least = QELresnor / QELresabs, band = std::abs(2.0 * ref * tol);
+  double const least = curvature_tolerance(), band = std::abs(2.0 * ref * tol);
   double sum = 0.0;
   int count = 0;
   for (char_cvtr const& entry : list) {

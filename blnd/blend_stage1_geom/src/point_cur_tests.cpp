@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
@@ -73,7 +74,7 @@ bool section_clears_centre(curve const& left, curve const& right, curve const& s
   QELvector const bend = spine.eval_curvature(t);
   double const curvature = bend.len();
   QEL_TRACE(blending_module_header, 40, "\n\n\ti=%d par %g cvtr %g", sample, t, curvature);
-  if (curvature < QELresnor / QELresabs) return true;
+  if (curvature < curvature_tolerance()) return true;
 
   QELposition const centre = spine.eval_position(t);
   QELvector const to_left = left.eval_position(t) - centre;

@@ -14,6 +14,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
@@ -36,7 +37,7 @@ bool flat_enough(blend_int const* contact, COEDGE const* coedge, FACE const* fac
   surf_princurv const own = blend->eval_prin_curv(on_blend);
   surf_princurv const theirs = other->eval_prin_curv(other->param(contact->point(), guess));
 
-  double const tolerance = QELresnor / QELresabs;
+  double const tolerance = curvature_tolerance();
   QELvector const across =
       cross(blend->eval_normal(on_blend), contact->support()->point_curve->eval_tangent(contact->param()));
   if (theirs.along(across) >= own.along(across) + tolerance) return false;

@@ -5,6 +5,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_enums.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
@@ -74,7 +75,7 @@ bool capping_impossible(face_face_int const* crossing, bool convex) {
   if (!coedge || !coedge->partner()) return false;
   double const t = crossing->entering_param;
   double const excess = curvature_across(coedge, t) - curvature_across(coedge->partner(), t);
-  bool const impossible = (convex ? excess : -excess) > QELresnor / QELresabs;
+  bool const impossible = (convex ? excess : -excess) > curvature_tolerance();
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\ncapping_impossible at ", edge_param_pos(coedge->edge(), t), " returns ",
                   impossible ? "TRUE" : "FALSE", "\n");
   return impossible;

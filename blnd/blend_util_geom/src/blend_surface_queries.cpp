@@ -3,6 +3,7 @@
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
@@ -21,10 +22,11 @@ int capping_univex(COEDGE* coedge, double t, bool convex) {
   int const convexity = cap_edge_convexity(coedge->edge());
   if (!(convexity & cvty_tangent)) return ((convexity & cvty_convex) != 0) == convex ? 1 : -1;
   if (!coedge->partner()) return 0;
+  if (ends_at_smooth_edges::any()) return 1;
 
   auto const across = [t](COEDGE const* side) { return coedge_param_cross(side, by_sense_of(side, t)); };
   double const excess = across(coedge) - across(coedge->partner());
-  return (convex ? excess : -excess) <= QELresnor / QELresabs ? 1 : 0;
+  return (convex ? excess : -excess) <= curvature_tolerance() ? 1 : 0;
 }
 
 bool bl_intercept_univex(blend_int const* contact, bool convex, contact_side side) {
