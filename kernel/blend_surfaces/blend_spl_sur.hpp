@@ -210,6 +210,7 @@ class blend_spl_sur : public spl_sur {
   double reachable(double from, double to) const;
   struct station;
   station station_at(double v) const;
+  double spring_pace(v_bl_contacts const& slice, section_curve const& section) const;
   bool folds_at(station const& section) const;
   double widest_angle(std::vector<double> const& stations) const;
   bool settle_range(QELinterval const& walked);

@@ -191,10 +191,7 @@ void join_at_tips(blend_seq& seq, blend1_data& data, BODY* sheet) {
   for (ATT_BL_ENT_ENT* ball : balls_on_tips(seq)) {
     seq.graph->imp_atts(&seq)->add_imp_att(ball);
     ball->set_primary(false);
-    outcome const made = trap_errors([&] { process_one_blended_ent(ball, &seq, data, sheet, 0); });
-    // It may sweep over the tip so tightly that its surface folds.
-    if (made.error_number() == TVX_NO_GEOM_VF) bl_sys_error(BL_UNFIN_SHEET, ball->parent_seq()->seq_edge->edge);
-    check_outcome(made);
+    process_one_blended_ent(ball, &seq, data, sheet, 0);
   }
 }
 

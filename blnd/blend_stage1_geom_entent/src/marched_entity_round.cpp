@@ -150,7 +150,10 @@ class round_marcher {
       if (stops || turn == 0.0) blend_->find_stationary_pt(start_, false);
       QELinterval const legal = blend_->legal_range();
       if (legal.finite() && legal.length() < QELresnor) problem_.fail_start();
+      bl_parent_seq_info const* const parent = problem_.blend.parent_seq();
+      blend_->set_may_crease(parent && parent->joins_next);
       blend_->make_approximating_surface(NULL_REF, start_, problem_.region);
+      blend_->set_may_crease(false);
     }
     if (blend_->v_range().empty()) problem_.fail_geometry();
   }

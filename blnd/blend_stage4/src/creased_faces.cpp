@@ -1,14 +1,11 @@
-// In a bend, the ball comes to some places between its springs from both sides. They lie in the plane that halves the
-// bend, and are the crease. Nearer to the springs, the two halves of the surface meet smoothly in the section there.
 #include "blnd/blend_stage4/creased_faces.hpp"
 
 #include <array>
 #include <cmath>
 #include <optional>
 
-#include "kernel/base/errors.hpp"
+#include "blnd/blend_stage4/src/crease_line.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/messages/curve.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -17,8 +14,6 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/numerics/false_position.hpp"
-#include "kernel/splines/bs2_curve.hpp"
-#include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/pcurves.hpp"
@@ -29,11 +24,6 @@ namespace qel {
 namespace {
 
 constexpr int halvings = 50;
-
-// Where the surface folds, by its v.
-struct bend {
-  double from, middle, to;
-};
 
 bool is_ring(rb_blend_spl_sur const& blend, QELinterval const& extent) {
   return blend.v_closure() == PERIODIC && extent.length() > blend.period(v_direction) - QELresfit;
@@ -113,116 +103,9 @@ class bend_finder {
   QELinterval range_;
 };
 
-class crease {
- public:
-  crease(rb_blend_spl_sur const& blend, bend const& at, QELinterval const& extent)
-      : blend_(blend), at_(at), extent_(extent) {
-    v_bl_contacts const slice = blend.eval_section(at.middle, 2);
-    centre_ = slice.centre();
-    along_ = slice.normal;
-    QELvector const curvature = perpendicular_part(slice.spine.d[1], along_) / slice.spine.d[0].len_sq();
-    inwards_ = normalise(curvature);
-    end_angle_ = orvo_acos(1.0 / (blend.radius() * curvature.len()));
-  }
-
-  // False if the ball does not come to the same places from both sides.
-  bool trace() {
-    for (int i = 0; i <= spans; ++i) {
-      double const angle = -end_angle_ * std::cos(QEL_PI * i / spans);
-      std::optional<place> const found = place_at(angle);
-      if (!found) return false;
-      angles_.push_back(angle);
-      for (int const side : {0, 1}) images_[side].push_back({across(found->point, found->v[side]), found->v[side]});
-    }
-    return true;
-  }
-
-  // By the angle.
-  intcurve shape() const {
-    constexpr double fit_share = 0.05;
-    auto const sample = [this](double angle, int, QELposition& point, QELvector& derivative) {
-      std::optional<place> const found = place_at(angle);
-      if (!found) sys_error(CURVE_FIT_FAILED);
-      point = found->point;
-      QELvector const arm = point - centre_, turning = cross(along_, arm);
-      QELvector const normal = point - blend_.eval_section(found->v[0]).centre();
-      derivative = turning - (dot(turning, normal) / dot(arm, normal)) * arm;
-    };
-    return intcurve(bs3_curve_fit(sample, {-end_angle_, end_angle_}, fit_share * QELresabs));
-  }
-
-  // In the half of the surface before the middle, or after it. At its ends it runs along the section.
-  bs2_curve_ptr image(bool after) const {
-    std::vector<QELpar_pos> const& path = images_[after];
-    auto const slope = [&](int i) { return (2.0 / (angles_[i + 1] - angles_[i])) * (path[i + 1] - path[i]); };
-    return bs2_curve_interp_knots(path, angles_, slope(0), slope(spans - 1));
-  }
-
- private:
-  static constexpr int spans = 64;
-
-  struct place {
-    QELposition point;
-    double v[2];  // Those at which the ball touches it.
-  };
-
-  std::optional<place> place_at(double angle) const {
-    constexpr double at_end = 1e-4;  // of the angle
-    QELvector const towards = std::cos(angle) * inwards_ + std::sin(angle) * cross(along_, inwards_);
-    if (std::fabs(angle) > (1.0 - at_end) * end_angle_)
-      return place{centre_ + blend_.radius() * towards, {at_.middle, at_.middle}};
-    std::optional<double> const before = touching_from(at_.from, towards), after = touching_from(at_.to, towards);
-    if (!before || !after) return std::nullopt;
-    double const reach = reach_at(blend_.eval_section(*before, 1), towards);
-    if (std::fabs(reach - reach_at(blend_.eval_section(*after, 1), towards)) > QELresabs) return std::nullopt;
-    return place{centre_ + reach * towards, {*before, *after}};
-  }
-
-  // How far from the middle a section's plane cuts a line in the plane that halves the bend.
-  double reach_at(v_bl_contacts const& slice, QELvector const& towards) const {
-    return dot(slice.centre() - centre_, slice.normal) / dot(towards, slice.normal);
-  }
-
-  // The v at which the ball touches that line, on the side of one end of the fold.
-  std::optional<double> touching_from(double fold, QELvector const& towards) const {
-    constexpr double first_share = 1e-3, step_share = 0.2;
-    constexpr int most_steps = 40;
-    auto const gap = [&](double v) {
-      v_bl_contacts const slice = blend_.eval_section(v, 1);
-      return distance(centre_ + reach_at(slice, towards) * towards, slice.centre()) - blend_.radius();
-    };
-    double near = interpolate(first_share, at_.middle, fold), far = fold;
-    for (int i = 0; gap(near) > 0.0; ++i) {
-      if (i == most_steps) return std::nullopt;
-      near = 0.5 * (at_.middle + near);
-    }
-    while (gap(far) < 0.0) {
-      double const farther = extent_.clamp(far + step_share * (fold - at_.middle));
-      if (farther == far) return std::nullopt;
-      far = farther;
-    }
-    return bracketed_root(gap, near, gap(near), far, gap(far), QELresmch);
-  }
-
-  double across(QELposition const& point, double v) const {
-    v_bl_contacts const slice = blend_.eval_section(v, 1);
-    QELvector const left = slice.left_pt() - slice.centre();
-    auto const angle_to = [&](QELposition const& other) {
-      QELvector const arm = other - slice.centre();
-      return std::atan2(triple_product(slice.normal, left, arm), dot(left, arm));
-    };
-    return angle_to(point) / angle_to(slice.right_pt());
-  }
-
-  rb_blend_spl_sur const& blend_;
-  bend const at_;
-  QELinterval const extent_;
-  QELposition centre_;  // Of the ball in the middle, about which the angles are.
-  QELunit_vector along_, inwards_;
-  double end_angle_ = 0.0;
-  std::vector<double> angles_;
-  std::vector<QELpar_pos> images_[2];
-};
+ball_path path_of(rb_blend_spl_sur const& blend, QELinterval const& extent) {
+  return {blend.radius(), extent, [&blend](double v, int level) { return blend.eval_section(v, level); }};
+}
 
 QELposition start_of(curve const& shape) { return shape.eval_position(shape.param_range().start_pt()); }
 QELposition end_of(curve const& shape) { return shape.eval_position(shape.param_range().end_pt()); }
@@ -236,7 +119,7 @@ EDGE* part_along(EDGE* edge, curve const& shape) {
 }
 
 // The pieces of a ring may be on different turns.
-pcurve image_in(FACE const* piece, crease const& line, double middle, double period) {
+pcurve image_in(FACE const* piece, crease_line const& line, double middle, double period) {
   QELpar_box extent;
   sg_get_face_par_box(piece, extent);
   QELinterval const own = extent.v_range();
@@ -247,20 +130,12 @@ pcurve image_in(FACE const* piece, crease const& line, double middle, double per
   return image;
 }
 
-void lay_along(EDGE* edge, crease const& line, double middle, double period) {
+void lay_along(EDGE* edge, crease_line const& line, double middle, double period) {
   intcurve const shape = line.shape();
   EDGE* const part = part_along(edge, shape);
   std::vector<std::pair<COEDGE*, pcurve>> images;
   for (COEDGE* coedge : coedges_of(part)) images.emplace_back(coedge, image_in(coedge->face(), line, middle, period));
-  bool const backwards = !same_point(part->start_pos(), start_of(shape));
-  part->set_geometry(make_curve(shape));
-  part->set_sense(backwards ? REVERSED : FORWARD);
-  part->set_param_range(backwards ? -shape.param_range() : shape.param_range());
-  part->set_convexity(edge_cvty_unknown);
-  for (auto& [coedge, image] : images) {
-    if (backwards != (coedge->sense() == REVERSED)) image.negate();
-    coedge->set_geometry(new PCURVE(image));
-  }
+  lay_on(part, shape, std::move(images));
 }
 
 // Between two pieces, or null.
@@ -285,9 +160,10 @@ void split_at_creases(ENTITY_LIST& blend_faces) {
     if (!blend || !sg_get_face_par_box(face, extent)) continue;
     bend_finder const finder(*blend, extent.v_range());
     std::vector<bend> const bends = finder.find();
-    std::vector<crease> lines;
-    for (bend const& each : bends) lines.emplace_back(*blend, each, finder.range());
-    if (lines.empty() || !std::ranges::all_of(lines, &crease::trace)) continue;
+    std::vector<crease_line> lines;
+    for (bend const& each : bends) lines.emplace_back(path_of(*blend, finder.range()), each);
+    if (lines.empty() || !std::ranges::all_of(lines, [](crease_line& line) { return line.trace(line.whole()); }))
+      continue;
 
     std::vector<double> cuts;
     for (bend const& each : bends) cuts.push_back(each.middle);

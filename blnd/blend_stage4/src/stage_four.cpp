@@ -13,6 +13,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/ridged_faces.hpp"
 #include "blnd/blend_stage4/self_intersections.hpp"
+#include "blnd/blend_stage4/tip_creases.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -233,6 +234,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   loosen_mismatched_edges(blend_faces);
   split_at_ridges(blend_faces);
   if (tight_turn_stops::forbidden()) split_at_creases(blend_faces);
+  lay_creases_at_tips(blend_faces);
   check_changes_past_spikes(blank, blend_faces);
   if (surfaces_may_have_approximating_curves()) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank, blend_faces, past_tight_corner);

@@ -47,10 +47,6 @@ double slowest_pace(v_bl_contacts const& slice, section_curve const& section) {
   return std::abs(std::atan2(-odd, -even)) < half ? middle - even - std::hypot(odd, even) : sampled;
 }
 
-double slower_spring_pace(v_bl_contacts const& slice, section_curve const& section) {
-  return std::min(pace_at(slice, section, 0.0), pace_at(slice, section, 1.0));
-}
-
 // How fast the contact moves along a curve, for the speed of the centre.
 double pace_on_curve(v_bl_contacts const& slice, blend_surface_side side) {
   return dot(slice.contact[side].d[0], slice.cvec[side].T()) / std::max(slice.spine.d[0].len(), QELresmch);
@@ -225,12 +221,22 @@ blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   return {{slice.normal, normalise(slice.left_pt() - slice.centre()), normalise(slice.right_pt() - slice.centre())},
           {slice.left_pt(), section.at(0.5).P, slice.right_pt()},
           slowest_pace(slice, section),
-          slower_spring_pace(slice, section),
+          spring_pace(slice, section),
           true,
           v,
           slice.centre(),
           slice.spine.d[0],
           {slice.radius[blend_left], slice.radius[blend_right]}};
+}
+
+// Of the slower of the two. Where the ball turns about a point, that stands still.
+double blend_spl_sur::spring_pace(v_bl_contacts const& slice, section_curve const& section) const {
+  double slower = d3_large_value;
+  for (blend_surface_side const side : both_blend_sides) {
+    if (support(side).type() != blend_support_point)
+      slower = std::min(slower, pace_at(slice, section, side == blend_left ? 0.0 : 1.0));
+  }
+  return slower;
 }
 
 void blend_spl_sur::set_v_range(double from, double to) {
