@@ -12,6 +12,10 @@
 namespace qel {
 
 class plane;
+class straight;
+
+// Whether the line hardly moves, all along, when its direction turns by so little.
+bool is_slight_turn(double sine, straight const& line);
 
 // Whether the relation is outside (with `out_in`) or inside (without), tangentially or not.
 bool out_in_req(bool out_in, curve_surf_rel relation);

@@ -593,6 +593,10 @@ inline bool circles_are_told_by_the_length_of_their_axes() {
   return version_between({14, 0, 7}, {15, 0, 0}) || version_at_least(15, 0, 2);
 }
 
+// Lines count as parallel if they part by less than the resolution within their ranges, as on bores whose axes were
+// written with a few digits. Before, only their directions counted.
+inline bool lines_are_parallel_within_their_ranges() { return version_at_least(17, 0, 0); }
+
 // ---- Surfaces beyond their ends
 
 // A surface is not extended at an end whose section the spine missed. Before, it was if the sequence has a corner

@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_geom/src/curve_projection.hpp"
 
+#include "blnd/blend_stage1_geom/point_cur_tests.hpp"
 #include "blnd/blend_stage1_geom/src/ellipse_cone_projection.hpp"
 #include "blnd/blend_stage1_geom/src/interpolated_projection.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -29,7 +30,7 @@ bool is_axis_of(straight const& line, cone const& target) {
 
 point_cur line_onto_cone(straight const& line, cone const& target) {
   QELunit_vector const& axis = target.base.normal;
-  if (std::abs(triple_product(normalise(line.root_point - target.base.centre), axis, line.direction)) >= QELresnor)
+  if (!is_slight_turn(triple_product(normalise(line.root_point - target.base.centre), axis, line.direction), line))
     return {};
   QELposition const root = target.find_foot(line.root_point).point;
   if (std::abs(cross(line.direction, axis).len() - std::abs(target.cosine_angle)) < QELresnor) return {root, 0.0};

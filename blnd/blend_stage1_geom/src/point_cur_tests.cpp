@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/fine_resolution.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -106,7 +107,7 @@ bool point_cur::parallel(point_cur const& other) const {
   straight const* a = line_of(*this);
   straight const* b = line_of(other);
   return a && b && perpendicular_part(a->root_point - b->root_point, a->direction).len() > QELresabs &&
-         cross(a->direction, b->direction).len() < QELresnor;
+         is_slight_turn(cross(a->direction, b->direction).len(), *a);
 }
 
 bool point_cur::coaxial(point_cur const& other) const {
@@ -124,6 +125,16 @@ bool point_cur::on_sphere(sphere const& ball) const {
   if (is_point()) return on_ball(pos_);
   ellipse const* circle = circle_of(*this);
   return circle && on_axis(ball.centre, *circle) && on_ball(circle->centre + circle->major_axis);
+}
+
+bool is_slight_turn(double sine, straight const& line) {
+  constexpr double share_of_resolution = 0.1;
+  constexpr double shortest = 1.0;  // A blend may go on past the end of a shorter one.
+  if (std::abs(sine) < QELresnor) return true;
+  QELinterval const range = line.param_range();
+  if (!lines_are_parallel_within_their_ranges() || !range.finite()) return false;
+  double const length = std::max(std::abs(line.length(range.start_pt(), range.end_pt())), shortest);
+  return std::abs(sine) * length < share_of_resolution * QELresabs;
 }
 
 bool out_in_req(bool out_in, curve_surf_rel relation) {
