@@ -5,11 +5,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/intersect/linear.hpp"
 #include "kernel/intersect/src/branch_tracer.hpp"
 #include "kernel/intersect/src/seed_search.hpp"
@@ -431,12 +433,37 @@ class general_intersector {
   std::vector<QELposition> turns_;
 };
 
+// Where a blend goes on along the next piece of its edge, one surface is defined twice. The two may have only a sliver
+// in common, along which a march would follow rounding errors.
+std::optional<bool> sense_if_one_surface(surface const& first, surface const& second) {
+  if (!SUR_is_spline(first) || !SUR_is_spline(second) || spl_sur_of<exact_spl_sur>(first) ||
+      first.type_name() != second.type_name())
+    return std::nullopt;
+  std::optional<bool> same_sense;
+  for (auto const& [shape, other] : {std::pair(&first, &second), std::pair(&second, &first)}) {
+    QELpar_box const range = shape->param_range();
+    if (!range.u_range().finite() || !range.v_range().finite()) return std::nullopt;
+    for (QELpar_pos const& share : {QELpar_pos(0.5, 0.5), QELpar_pos(0.1, 0.2), QELpar_pos(0.8, 0.9)}) {
+      QELpar_pos const uv(range.u_range().interpolate(share.u), range.v_range().interpolate(share.v));
+      QELposition const point = shape->eval_position(uv);
+      surface_foot const foot = other->find_foot(point, NULL_REF, {.beyond_edges = true});
+      QELunit_vector const normal = shape->eval_normal(uv);
+      if (!same_point(point, foot.point, 0.1 * QELresabs) || !biparallel(normal, foot.normal)) return std::nullopt;
+      same_sense = dot(normal, foot.normal) > 0.0;
+    }
+  }
+  return same_sense;
+}
+
 }  // namespace
 
 surf_surf_list marched_records(surface const& first, surface const& second, QELbox const& box,
                                std::span<exact_curve const> known, std::span<help_point const> help) {
   QELbox const region = search_region(first, second, box);
-  return region.empty() ? nullptr : general_intersector(first, second, region, known).run(help);
+  if (region.empty()) return nullptr;
+  if (std::optional<bool> const same_sense = sense_if_one_surface(first, second))
+    return coincidence_record(*same_sense);
+  return general_intersector(first, second, region, known).run(help);
 }
 
 }  // namespace qel

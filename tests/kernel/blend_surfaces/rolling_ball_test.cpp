@@ -151,6 +151,22 @@ TEST(RollingBall, PinchesWhereItsSupportsTouch) {
   }
 }
 
+TEST(RollingBall, IsTheSameSurfaceOnTheNextPieceOfAnEdge) {
+  // Each has a spine of its own, and they overlap by a sliver.
+  spline first(junction()), second(round_between(trunk, branch, 1, {-5, 0, 10}, {{-21, -20, 0}, {21, 20, 20}}));
+  QELposition const joint = first.eval_position({0.5, 2.0});
+  double const there = second.param(joint).v,
+               onwards = dot(first.eval_derivs({0.5, 2.0}, 1).Sv(), second.eval_derivs({0.5, there}, 1).Sv()) > 0.0
+                             ? 1.0
+                             : -1.0;
+  first.limit_v({1.0, 2.001});
+  second.limit_v(QELinterval(there) | (there + onwards));
+  surf_surf_list const records = int_surf_surf(first, second, enlarge_box(QELbox(joint), 1.0));
+  ASSERT_TRUE(records);
+  EXPECT_EQ(records->int_type, int_coincident);
+  EXPECT_FALSE(records->next);
+}
+
 TEST(RollingBall, StopsShortOfAFold) {
   // Round a leaning rod on a floor, the ball turns too sharply where it is wedged underneath.
   straight const rod({}, {std::sqrt(3.0), 0, 1});
