@@ -11,6 +11,7 @@
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1_proto/segment_corners.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/tolerances.hpp"
@@ -460,6 +461,49 @@ std::vector<ENTITY_LIST> order_with_uprights_first(ENTITY_LIST const& blended) {
       std::ranges::any_of(others.array<EDGE>(), comes_second))
     return {};
   return {inner, outer, others};
+}
+
+namespace {
+
+// Whether a face beside the edge is wider from its end on, or from that of the far edge on, as the end of a plate is
+// that has a wall on it. What is no longer than a sliver of the ball does not count.
+bool widens_beyond(EDGE const* edge, VERTEX const* far_end) {
+  constexpr double sliver = 0.1;
+  double const least_length = sliver * find<ATTRIB_CONST_ROUND>(edge)->radius();
+  return std::ranges::any_of(faces_of(edge), [&](FACE const* face) {
+    COEDGE const* const own = edge->coedge(face);
+    bool const ahead = own->end() == far_end;
+    auto const beyond = [&](COEDGE const* each) { return ahead ? each->next() : each->previous(); };
+    auto const turns_away = [&](COEDGE const* each) {
+      return ahead ? reflex(each, beyond(each), /*at_a_end=*/true) : reflex(beyond(each), each, /*at_a_end=*/true);
+    };
+    if (turns_away(own)) return true;
+    COEDGE const *const far = beyond(own), *const along = ahead ? own->previous() : own->next();
+    QELposition const turn = (ahead ? far->end() : far->start())->position();
+    QELposition const end = (ahead ? along->start() : along->end())->position();
+    return turns_away(far) && distance(closest_point_on_edge(along->edge(), turn).position, end) > least_length;
+  });
+}
+
+}  // namespace
+
+std::vector<ENTITY_LIST> order_with_outgrown_edges_last(ENTITY_LIST const& blended) {
+  std::vector<rounded_corner> const corners = corners_rounded_alike(blended, smooth_edges::are_passed);
+  ENTITY_LIST first, outgrown;
+  for (rounded_corner const& corner : corners) {
+    if (!corner.has_patch() || corner.odd_edge()) continue;
+    EDGE* const edge = *std::ranges::min_element(corner.edges, {}, [](EDGE const* each) { return each->length(); });
+    VERTEX* const far_end = edge->other_vertex(corner.vertex);
+    bool const ends_alone = std::ranges::any_of(
+        corners, [&](rounded_corner const& each) { return each.vertex == far_end && each.edges.size() == 1; });
+    if (ends_alone && edge->length() < find<ATTRIB_CONST_ROUND>(edge)->radius() - QELresabs &&
+        widens_beyond(edge, far_end))
+      outgrown.add(edge);
+  }
+  for (ENTITY* entity : blended) {
+    if (is_EDGE(entity) && !outgrown.contains(entity)) first.add(entity);
+  }
+  return outgrown.empty() ? std::vector<ENTITY_LIST>() : std::vector{first, outgrown};
 }
 
 mitres_in_turn::mitres_in_turn(std::vector<ENTITY_LIST> const& groups) {

@@ -47,6 +47,11 @@ std::vector<ENTITY_LIST> order_past_narrow_lands(ENTITY_LIST const& blended);
 // have no room for the rounds at both their ends, or if an earlier network has made a face beside the others.
 std::vector<ENTITY_LIST> order_with_uprights_first(ENTITY_LIST const& blended);
 
+// Corners at which all edges are of one convexity, and one is shorter than the radius, as across the end of a thin
+// wall. That one comes last, and rounds the ridge in which the two others have met. None unless a face beside it is
+// wider farther on: a ball that rested on its far edge would turn off there.
+std::vector<ENTITY_LIST> order_with_outgrown_edges_last(ENTITY_LIST const& blended);
+
 // Corners at which only two rounds meet, and are in different groups, as the first group leaves nothing of one of the
 // two edges. To be made while the edges are there.
 class mitres_in_turn {

@@ -23,6 +23,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -53,16 +54,21 @@ bool lacks_needed_patch(marked_blends const& blends) {
   return around.iteration_count() > 3 || !edges_mix_blends(around);
 }
 
+// What becomes of mitres: a later round goes on over them, or runs into the earlier one there. Or two earlier ones have
+// met in the place of its edge, and it goes along the ridge.
+enum class mitres_in_groups { are_passed, are_parted, are_rounded };
+
 // Makes equal rounds group by group, along what the earlier ones have left of their edges.
 class rounds_in_groups {
  public:
-  rounds_in_groups(marked_blends const& blends, std::vector<ENTITY_LIST> const& ordered, bool parts_mitres);
+  rounds_in_groups(marked_blends const& blends, std::vector<ENTITY_LIST> const& ordered, mitres_in_groups mitres);
   void make();
 
  private:
   struct awaited_edge {
     awaited_entity edge;
     ENTITY_LIST faces;
+    QELposition middle;
   };
   using edge_group = std::vector<awaited_edge>;
   struct remains {
@@ -73,21 +79,27 @@ class rounds_in_groups {
   void make(edge_group const& group);
   remains remains_of(edge_group const& group) const;
   void add_ends_on(ENTITY_LIST const& sides, ENTITY_LIST& ends) const;
+  void add_ridge_near(QELposition const& place, ENTITY_LIST& ends) const;
   void mark(remains& left) const;
 
   marked_blends const& blends_;
   mitres_in_turn const mitres_;
+  bool const rounds_ridges_;
   std::vector<edge_group> groups_;
   double radius_;
   ENTITY_LIST old_faces_, unlisted_;
 };
 
 rounds_in_groups::rounds_in_groups(marked_blends const& blends, std::vector<ENTITY_LIST> const& ordered,
-                                   bool parts_mitres)
-    : blends_(blends), mitres_(parts_mitres ? ordered : std::vector<ENTITY_LIST>()) {
+                                   mitres_in_groups mitres)
+    : blends_(blends),
+      mitres_(mitres == mitres_in_groups::are_parted ? ordered : std::vector<ENTITY_LIST>()),
+      rounds_ridges_(mitres == mitres_in_groups::are_rounded) {
   for (ENTITY_LIST const& group : ordered) {
     groups_.emplace_back();
-    for (ENTITY* edge : group) groups_.back().push_back({awaited_entity(edge), ENTITY_LIST(faces_of(edge))});
+    for (ENTITY* edge : group)
+      groups_.back().push_back(
+          {awaited_entity(edge), ENTITY_LIST(faces_of(edge)), edge_mid_pos(static_cast<EDGE*>(edge))});
   }
   ENTITY const* const first = *std::ranges::find_if(blends.entities, is_EDGE);
   // A caller's sizes are those of the placed body.
@@ -135,11 +147,12 @@ bool meet_in_corner(ENTITY_LIST const& ends) {
 
 rounds_in_groups::remains rounds_in_groups::remains_of(edge_group const& group) const {
   remains left;
-  for (auto const& [edge, faces] : group) {
+  for (auto const& [edge, faces, middle] : group) {
     // The rounds at both ends of another edge may meet. The chain goes on over them.
     if (edge.is_used_up()) {
       ENTITY_LIST& ends = left.replacements.emplace_back();
       add_ends_on(faces, ends);
+      if (rounds_ridges_) add_ridge_near(middle, ends);
       // The blends of later groups would find no way on from there.
       if (&group != &groups_.back() && meet_in_corner(ends)) bl_sys_error(BL_UNFIN_SHEET);
       left.edges.add(ends);
@@ -163,6 +176,20 @@ void rounds_in_groups::add_ends_on(ENTITY_LIST const& sides, ENTITY_LIST& ends) 
   }
 }
 
+// Two earlier rounds have used an edge up, and meet in a ridge in its place.
+void rounds_in_groups::add_ridge_near(QELposition const& place, ENTITY_LIST& ends) const {
+  EDGE* nearest = nullptr;
+  for (EDGE* edge : edges_of(blends_.body)) {
+    std::vector<FACE*> const faces = faces_of(edge);
+    if (faces.size() != 2 || bl_edge_mid_smooth(edge) ||
+        std::ranges::any_of(faces, [&](FACE* face) { return old_faces_.contains(face); }))
+      continue;
+    if (!nearest || closest_point_on_edge(edge, place).distance < closest_point_on_edge(nearest, place).distance)
+      nearest = edge;
+  }
+  if (nearest) ends.add(nearest);
+}
+
 void rounds_in_groups::mark(remains& left) const {
   ENTITY_LIST& edges = left.edges;
   check_outcome(api_set_const_rounds(edges, radius_));
@@ -176,9 +203,9 @@ void rounds_in_groups::mark(remains& left) const {
 }
 
 run_record run_in_groups(marked_blends& blends, std::vector<ENTITY_LIST> (*order)(ENTITY_LIST const&),
-                         bool parts_mitres = false) {
+                         mitres_in_groups mitres = mitres_in_groups::are_passed) {
   return run_free_of_charge(
-      [&] { return blends.attempt([&] { rounds_in_groups(blends, order(blends.entities), parts_mitres).make(); }); });
+      [&] { return blends.attempt([&] { rounds_in_groups(blends, order(blends.entities), mitres).make(); }); });
 }
 
 }  // namespace
@@ -211,7 +238,7 @@ bool have_steps_without_land(marked_blends const& blends) {
 }
 
 run_record run_along_steps_first(marked_blends& blends) {
-  return run_in_groups(blends, order_with_parted_mitres, /*parts_mitres=*/true);
+  return run_in_groups(blends, order_with_parted_mitres, mitres_in_groups::are_parted);
 }
 
 bool have_narrow_lands(marked_blends const& blends) {
@@ -219,6 +246,14 @@ bool have_narrow_lands(marked_blends const& blends) {
 }
 
 run_record run_past_narrow_lands_first(marked_blends& blends) { return run_in_groups(blends, order_past_narrow_lands); }
+
+bool have_outgrown_edges(marked_blends const& blends) {
+  return may_need_no_patches(blends) && !order_with_outgrown_edges_last(blends.entities).empty();
+}
+
+run_record run_outgrown_edges_last(marked_blends& blends) {
+  return run_in_groups(blends, order_with_outgrown_edges_last, mitres_in_groups::are_rounded);
+}
 
 bool have_short_uprights(marked_blends const& blends) {
   return request_under_way::is_outermost() && !networks_in_another_order::any() &&
@@ -231,7 +266,7 @@ run_record run_uprights_first(marked_blends& blends) {
   if (!drilled_holes_are_near(blends.entities)) return run_in_groups(blends, order_with_uprights_first);
   auto const in_groups = [](BODY* body, ENTITY_LIST const& entities) {
     marked_blends const parts(body, entities, /*walls_may_change=*/true, nullptr);
-    rounds_in_groups(parts, order_with_uprights_first(entities), /*parts_mitres=*/false).make();
+    rounds_in_groups(parts, order_with_uprights_first(entities), mitres_in_groups::are_passed).make();
   };
   return run_free_of_charge(
       [&] { return blends.attempt([&] { blend_before_drilling(blends.body, blends.entities, in_groups); }); });

@@ -17,6 +17,8 @@ bool have_steps_without_land(marked_blends const& blends);
 run_record run_along_steps_first(marked_blends& blends);
 bool have_narrow_lands(marked_blends const& blends);
 run_record run_past_narrow_lands_first(marked_blends& blends);
+bool have_outgrown_edges(marked_blends const& blends);
+run_record run_outgrown_edges_last(marked_blends& blends);
 bool have_short_uprights(marked_blends const& blends);
 run_record run_uprights_first(marked_blends& blends);
 

@@ -141,6 +141,7 @@ constexpr way_to_blend ways_to_blend[] = {
     {"on flat walls", lie_on_walls_all_but_flat, run_on_flat_walls},
     {"up to dents", come_to_dents, run_up_to_dents},
     {"below the tops of arms", end_beside_lower_arms, run_below_arm_tops},
+    {"outgrown edges last", have_outgrown_edges, run_outgrown_edges_last},
     {"uprights first", have_short_uprights, run_uprights_first},
     {"with corners of another shape", would_change_corners, run_with_changed_corners, keeps_the_error, at_any_cost},
     {"at a coarser resolution", may_all_but_coincide, run_coarsely},
