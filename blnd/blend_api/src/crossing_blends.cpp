@@ -153,6 +153,26 @@ void fix_and_fill(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& ot
   if (added->lump()) check_outcome(api_unite(added, body));
 }
 
+namespace {
+
+void fix_and_combine(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
+                     bool convex) {
+  known_meetings const remembered;
+  auto const [before, after] = fix_others_apart(body, entities, others, fix, fix);
+  delete_body(before);
+  combine(after, body, convex);
+}
+
+}  // namespace
+
+void fix_and_unite(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix) {
+  fix_and_combine(body, entities, others, fix, /*convex=*/false);
+}
+
+void fix_and_intersect(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix) {
+  fix_and_combine(body, entities, others, fix, /*convex=*/true);
+}
+
 EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex) {
   EDGE const* const edge = blended.iteration_count() == 1 ? entity_cast<EDGE>(blended.first()) : nullptr;
   bool const suits = edge && find<ATTRIB_CONST_ROUND>(edge) && is_linear_edge(edge) &&

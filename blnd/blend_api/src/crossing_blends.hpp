@@ -33,6 +33,11 @@ void fix_and_cut(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& oth
 void fix_and_fill(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix,
                   fix_all const& fix_others);
 
+// The same for blends of both convexities, some of which are in both lists. The body then has what either of the two
+// has, or only what both have.
+void fix_and_unite(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix);
+void fix_and_intersect(BODY* body, ENTITY_LIST const& entities, ENTITY_LIST const& others, fix_all const& fix);
+
 // The edge of a request for just one constant round, if that is straight and of this convexity.
 EDGE const* lone_straight_edge(ENTITY_LIST const& blended, bool convex = true);
 // Makes convex blends in a copy of the body that is first given another shape, and cuts what they take away there off

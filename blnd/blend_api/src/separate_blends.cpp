@@ -610,6 +610,56 @@ bool have_no_common_curve(ENTITY_LIST const& blended) {
   return suit && any;
 }
 
+namespace {
+
+struct joined_feet {
+  ENTITY_LIST one, other, rest;
+  edge_convexity_class kind;
+};
+
+std::optional<joined_feet> find_joined_feet(ENTITY_LIST const& blended) {
+  if (!std::ranges::all_of(blended, is_EDGE)) return std::nullopt;
+  for (edge_convexity_class const kind : {concave_edge_class, convex_edge_class}) {
+    joined_feet found{{}, {}, {}, kind};
+    for (EDGE* edge : blended.array<EDGE>()) {
+      if (blend_edge_convexity(edge) != kind) {
+        found.rest.add(edge);
+      } else if (found.one.empty()) {
+        found.one = sequence_of(edge, blended);
+      } else if (!found.one.contains(edge)) {
+        if (found.other.empty()) found.other = sequence_of(edge, blended);
+        if (!found.other.contains(edge)) return std::nullopt;
+      }
+    }
+    if (found.rest.empty() || found.other.empty()) continue;
+    auto const have_common_end = [](ENTITY_LIST const& some, ENTITY_LIST const& others, auto const& suits) {
+      ENTITY_LIST ends;
+      for (ENTITY const* edge : some) ends.add(vertices_of(edge));
+      return std::ranges::any_of(others, [&](ENTITY const* edge) {
+        return std::ranges::any_of(vertices_of(edge),
+                                   [&](VERTEX const* end) { return ends.contains(end) && suits(end); });
+      });
+    };
+    auto const any_end = [](VERTEX const*) { return true; };
+    auto const is_inner_corner = [&](VERTEX const* end) { return is_plain_corner(end, kind); };
+    bool const meet = have_common_end(found.one, found.other, is_inner_corner) &&
+                      have_common_end(found.one, found.rest, any_end) &&
+                      have_common_end(found.other, found.rest, any_end);
+    if (meet) return found;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool go_round_from_foot_to_foot(ENTITY_LIST const& blended) { return find_joined_feet(blended).has_value(); }
+
+void blend_foot_by_foot(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend) {
+  joined_feet const feet = *find_joined_feet(blended);
+  (feet.kind == concave_edge_class ? fix_and_unite : fix_and_intersect)(body, without(blended, feet.other),
+                                                                        without(blended, feet.one), blend);
+}
+
 bool are_plain_networks(ENTITY_LIST const& blended) {
   if (!std::ranges::any_of(blended, is_EDGE)) return false;
   ENTITY_LIST const first = network_of(blended.first(), blended);

@@ -24,6 +24,10 @@ ENTITY_LIST joined_to_feet(ENTITY_LIST const& blended);
 // run into each other before they come to the short edge between them.
 bool have_lone_corner(ENTITY_LIST const& blended);
 
+// Whether two feet meet in an inner corner, and all others are convex and lead from one to the other, as round the side
+// of a gusset; or the same with rims and concave blends.
+bool go_round_from_foot_to_foot(ENTITY_LIST const& blended);
+
 // Whether two of one kind run into each other on a face before they come to the edge that lies between them, or on that
 // edge, as where a rim that is blended all round comes back to an older chamfer of an upright edge from both sides. One
 // of the two then ends in the middle of its edge, and the other half is made apart.
@@ -63,6 +67,8 @@ void blend_sequences_apart(BODY* body, ENTITY_LIST const& blended, blend_maker c
 void blend_touching_outlines_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 // Those joined to feet are made in the body itself, and the others on one copy.
 void blend_apart_from_feet(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
+// Each foot with all the others, as if the second one were not there.
+void blend_foot_by_foot(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 void blend_networks_apart(BODY* body, ENTITY_LIST const& blended, blend_maker const& blend);
 
 }  // namespace qel

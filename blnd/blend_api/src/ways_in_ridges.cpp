@@ -150,6 +150,13 @@ bool may_be_parted_from_feet(marked_blends const& blends) {
 
 run_record run_apart_from_feet(marked_blends& blends) { return blends.run_by(blend_apart_from_feet); }
 
+// The fillets leave the convex blends between them no face to rest on, or the other way round.
+bool go_round_from_foot_to_foot(marked_blends const& blends) {
+  return blends.may_reshape && may_be_ridges(blends) && go_round_from_foot_to_foot(blends.entities);
+}
+
+run_record run_foot_by_foot(marked_blends& blends) { return blends.run_by(blend_foot_by_foot); }
+
 // As those of one stretch do whose two ends come to the same short edge.
 bool cross_at_their_ends(marked_blends const& blends) {
   bool const cross =

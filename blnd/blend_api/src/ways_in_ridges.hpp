@@ -23,6 +23,8 @@ bool cross_in_lone_corner(marked_blends const& blends);
 run_record run_from_lone_corner(marked_blends& blends);
 bool may_be_parted_from_feet(marked_blends const& blends);
 run_record run_apart_from_feet(marked_blends& blends);
+bool go_round_from_foot_to_foot(marked_blends const& blends);
+run_record run_foot_by_foot(marked_blends& blends);
 bool cross_at_their_ends(marked_blends const& blends);
 run_record run_up_to_crossings(marked_blends& blends);
 bool miss_themselves(marked_blends const& blends);

@@ -116,6 +116,7 @@ constexpr way_to_blend ways_to_blend[] = {
     {"round to their own corner", miss_themselves, run_up_to_own_corner},
     {"from one corner round to it", cross_in_lone_corner, run_from_lone_corner},
     {"apart from those at feet", may_be_parted_from_feet, run_apart_from_feet},
+    {"foot by foot", go_round_from_foot_to_foot, run_foot_by_foot},
     {"up to the notches between them", part_at_notches, run_up_to_notches_between},
     {"apart in line", have_no_common_curve, run_sequences_apart},
     {"sequence by sequence", have_missed_mitres, run_sequences_in_turn},
