@@ -5,6 +5,7 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
+#include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/change_points.hpp"
 #include "blnd/blend_stage1_proto/proto_sections.hpp"
@@ -90,14 +91,17 @@ void part_edges_at_tips(ENTITY_LIST& blends) {
   for (ATTRIB_CONST_ROUND* round : ENTITY_LIST(blends).array<ATTRIB_CONST_ROUND>()) {
     if (!is_ATTRIB_CONST_ROUND(round)) continue;
     EDGE* const edge = round->blended_edge();
-    if (!edge || !edge->geometry() || edge->closed()) continue;
+    if (!edge || !edge->geometry()) continue;
     std::optional<ball_beside_edge> const ball =
         ball_beside(edge, *round, blend_edge_convexity(edge) == convex_edge_class);
     if (!ball) continue;
     QELposition const& joint = ball->beside.position;
     if (same_point(joint, edge->start_pos()) || same_point(joint, edge->end_pos())) continue;
+    VERTEX* const own = edge->start() == edge->end() ? edge->start() : nullptr;
     EDGE* const half = sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(joint)));
     blends.add(find_ffblend_attrib(half));
+    // A ring has its vertex beside the tip then.
+    if (own) bl_merge_vertex(own, blends, false);
   }
 }
 

@@ -114,6 +114,14 @@ blend_int* match_in_proportion(blend_int const* contact, support_entity* other) 
   return other->request_int(QELinterval(far.first->param(), far.last->param()).interpolate(fraction));
 }
 
+// Whether the spring both starts and ends at the point, as the blend of a ring does that ends on both sides of a tip.
+bool comes_back_to(QELposition const& point, support_entity const* support) {
+  curve const* const spring = spring_of(support);
+  QELinterval const range = spring->param_range();
+  return !spring->periodic() && range.finite() && same_point(spring->eval_position(range.start_pt()), point) &&
+         same_point(spring->eval_position(range.end_pt()), point);
+}
+
 }  // namespace
 
 bool find_blend_int_in_face(blend_int const* contact, FACE const* face, COEDGE*& in, COEDGE*& out) {
@@ -172,7 +180,7 @@ void match_blend_ints(support_entity* first, support_entity* second, bl_point_cu
 bool find_blend_int_pair(QELposition const& first_pos, support_entity* first_support, QELposition const& second_pos,
                          support_entity* second_support, bl_point_curve const* spine, blend_int*& first,
                          blend_int*& second, bool match_second, bool force) {
-  if (spring_of(first_support)) {
+  if (spring_of(first_support) && !(comes_back_to(first_pos, first_support) && spring_of(second_support))) {
     first = find_blend_int_at_pos(first_pos, first_support, force);
     second = !match_second && spring_of(second_support) ? find_blend_int_at_pos(second_pos, second_support, force)
                                                         : find_matching_blend_int(first, second_support, spine);

@@ -15,6 +15,7 @@
 #include "kernel/model/collection.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/numerics/false_position.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
@@ -27,7 +28,6 @@ namespace {
 
 // The round before or after the one at the tip.
 struct neighbour {
-  FACE* face = nullptr;
   std::unique_ptr<surface> shape;
   rb_blend_spl_sur const* blend = nullptr;
   double joint = 0.0;    // Its v where the two meet,
@@ -46,7 +46,7 @@ class swept_tip {
     constexpr double least_fold = 1e-6;
     if (!face_->loop() || face_->loop()->next()) return false;
     if (!(SUR_is_torus(*shape_) ? turn_on_ring() : turn_on_spline())) return false;
-    middle_ = range_.mid_pt();
+    find_middle();
     return blend_->slowest_pace_at(middle_) < -least_fold && find_arcs(tip()) && find_neighbour(0) && find_neighbour(1);
   }
 
@@ -60,8 +60,8 @@ class swept_tip {
     bool const is_parted = !same_point(fork, inner.point_at(-at_tip));
     if (!outer.trace(QELinterval(at_fork) | at_tip)) return;
     if (is_parted && !inner.trace(QELinterval(at_fork) | -at_tip)) return;
-    lay_along(join_neighbours(fork), outer,
-              [&](COEDGE const* coedge) { return coedge->face() == neighbours_[1].face; });
+    COEDGE const* const last = join_neighbours(fork);
+    lay_along(last->edge(), outer, [&](COEDGE const* coedge) { return coedge == last; });
     if (is_parted) part_at_middle(inner, arriving_->end(), blend_faces);
   }
 
@@ -72,8 +72,12 @@ class swept_tip {
                        (blend_->right_support().type() == blend_support_point))
       return false;
     QELpar_box extent;
-    if (!sg_get_face_par_box(face_, extent)) return false;
-    range_ = extent.v_range();
+    blend_surface_side const side = tip_side();
+    if (!sg_get_face_par_box(face_, extent) ||
+        !find_arcs(blend_->eval_section(extent.v_range().mid_pt()).contact[side].P))
+      return false;
+    for (COEDGE const* arc : {arriving_, arriving_->next()})
+      range_ |= blend_->spine().foot_param(centre_of(arc), extent.v_range().mid_pt());
     return true;
   }
 
@@ -89,13 +93,27 @@ class swept_tip {
     QELvector const way = perpendicular_part(coedge_mid_pos(spring) - ring.centre, ring.normal);
     ellipse const path(ring.centre, ring.normal, ring.major_radius * normalise(way));
     for (COEDGE const* arc : {arriving_, arriving_->next()}) {
-      double const t = path.foot_param(as<ellipse>(arc->edge()->geometry()->equation()).centre);
+      double const t = path.foot_param(centre_of(arc));
       range_ |= nearest_periodic(t, QEL_TWO_PI, 0.0);
     }
     turning_.reset(new rb_blend_spl_sur(blend_support(spring->partner()->face()->geometry()->equation()),
                                         blend_support(arriving_->end()->position()), path, range_, radius, radius));
     blend_ = turning_.get();
     return true;
+  }
+
+  static QELposition const& centre_of(COEDGE const* arc) {
+    return as<ellipse>(arc->edge()->geometry()->equation()).centre;
+  }
+
+  void find_middle() {
+    QELposition const first = blend_->eval_section(range_.start_pt()).centre();
+    QELposition const last = blend_->eval_section(range_.end_pt()).centre();
+    auto const ahead = [&](double v) {
+      return dot(blend_->eval_section(v).centre() - interpolate(0.5, first, last), last - first);
+    };
+    middle_ = bracketed_root(ahead, range_.start_pt(), ahead(range_.start_pt()), range_.end_pt(),
+                             ahead(range_.end_pt()), 0.0);
   }
 
   blend_surface_side tip_side() const {
@@ -118,17 +136,18 @@ class swept_tip {
   bool find_neighbour(int after) {
     QELposition const centre = blend_->eval_section(after ? range_.end_pt() : range_.start_pt()).centre();
     for (COEDGE* arc : {arriving_, arriving_->next()}) {
-      if (!same_point(as<ellipse>(arc->edge()->geometry()->equation()).centre, centre, QELresfit)) continue;
+      if (!same_point(centre_of(arc), centre, QELresfit)) continue;
+      if (after) arrives_from_last_ = arc == arriving_;
       neighbour& beside = neighbours_[after];
-      beside.face = arc->partner()->face();
-      beside.shape = beside.face->geometry()->equation().copy_surf();
+      FACE const* const face = arc->partner()->face();
+      beside.shape = face->geometry()->equation().copy_surf();
       beside.blend = spl_sur_of<rb_blend_spl_sur>(*beside.shape);
       QELpar_box extent;
-      if (!beside.blend || !sg_get_face_par_box(beside.face, extent)) return false;
+      if (!beside.blend || !sg_get_face_par_box(face, extent)) return false;
       QELinterval const along = extent.v_range();
       auto const gap = [&](double v) { return distance(beside.blend->eval_section(v).centre(), centre); };
       bool const at_end = gap(along.end_pt()) < gap(along.start_pt());
-      beside.joint = at_end ? along.end_pt() : along.start_pt();
+      beside.joint = beside.blend->spine().foot_param(centre, at_end ? along.end_pt() : along.start_pt());
       beside.onwards = at_end ? -1.0 : 1.0;
       beside.length = along.length();
       return gap(beside.joint) < QELresfit;
@@ -160,8 +179,9 @@ class swept_tip {
     return tip() + 2.0 * dot(last.centre() - tip(), along) * along;
   }
 
-  // Makes one edge of the ends of the two arcs, from the fork to the tip.
-  EDGE* join_neighbours(QELposition const& fork) {
+  // Makes one edge of the ends of the two arcs, from the fork to the tip. Its coedge in the round after the tip is
+  // returned.
+  COEDGE* join_neighbours(QELposition const& fork) {
     VERTEX* const end = arriving_->end();
     COEDGE* const leaving = arriving_->next();
     for (COEDGE* arc : {arriving_, leaving}) sg_split_edge_at_vertex(arc->edge(), new VERTEX(new APOINT(fork)));
@@ -173,7 +193,7 @@ class swept_tip {
     arriving_ = to_tip->previous();
     aded(from_tip, to_tip);
     kefl(to_tip);
-    return from_tip->edge();
+    return arrives_from_last_ ? from_tip : from_tip->partner();
   }
 
   template <class Chooser>
@@ -203,11 +223,8 @@ class swept_tip {
                                            {0.0, section.foot_param(start)});
     EDGE* const crease = make_edge_to_draw(joint, fork, make_curve(shape), FORWARD, shape.param_range());
     std::vector<FACE*> const pieces = split_face_along(face_, std::array{across, crease});
-    FACE const* const last = neighbours_[1].face;
-    lay_along(crease, line, [&](COEDGE const* coedge) {
-      return std::ranges::any_of(coedges_of(coedge->loop()),
-                                 [&](COEDGE const* side) { return side->partner()->face() == last; });
-    });
+    lay_along(crease, line,
+              [&](COEDGE const* coedge) { return (coedge->loop() == arriving_->loop()) == arrives_from_last_; });
     for (FACE* piece : pieces) {
       trim_face(piece);
       blend_faces.add(piece);
@@ -220,7 +237,8 @@ class swept_tip {
   rb_blend_spl_sur const* blend_ = nullptr;
   QELinterval range_;
   double middle_ = 0.0;
-  COEDGE* arriving_ = nullptr;  // At the tip.
+  COEDGE* arriving_ = nullptr;      // At the tip, and later at the fork,
+  bool arrives_from_last_ = false;  // along the round after the tip.
   neighbour neighbours_[2];
 };
 
