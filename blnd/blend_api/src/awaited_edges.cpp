@@ -15,6 +15,7 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/run_record.hpp"
@@ -53,12 +54,25 @@ struct awaited_edges::awaited_edge {
   // Whether it is there in front of the same wall, though one of the first blends has come out just beyond this edge.
   bool has_moved_to(EDGE const* edge) const { return !find<ATTRIB_BLEND>(edge) && is_replaced_by(edge); }
   bool is_replaced_by(EDGE const* edge) const {
-    if (!edge->geometry() || blend_edge_convexity(edge) != convexity) return false;
-    auto const is_own = [&](COEDGE const* coedge) { return coedge->face() && faces.contains(coedge->face()); };
-    if (std::ranges::none_of(coedges_of(edge), is_own)) return false;
+    if (!is_beside_same_wall(edge)) return false;
     QELinterval const range = path->param_range();
     double const t = path->foot_param(edge_mid_pos(edge));
     return t > range.start_pt() + QELresfit && t < range.end_pt() - QELresfit;
+  }
+
+  // Whether it lies in front of the same wall, no farther from this edge than the first blends reach.
+  bool is_continued_by(EDGE const* edge, double reach) const {
+    if (find<ATTRIB_BLEND>(edge) || !is_beside_same_wall(edge)) return false;
+    QELposition const middle = edge_mid_pos(edge);
+    QELinterval const range = path->param_range();
+    double const t = std::clamp(path->foot_param(middle), range.start_pt(), range.end_pt());
+    return distance(path->eval_position(t), middle) < reach;
+  }
+
+  bool is_beside_same_wall(EDGE const* edge) const {
+    return edge->geometry() && blend_edge_convexity(edge) == convexity &&
+           std::ranges::any_of(coedges_of(edge),
+                               [&](COEDGE const* coedge) { return coedge->face() && faces.contains(coedge->face()); });
   }
 
   // Whether the other edge goes on from it smoothly.
@@ -102,6 +116,7 @@ std::vector<awaited_edges::awaited_edge> awaited_edges::edges_in(ENTITY_LIST con
 
 awaited_edges::awaited_edges(ENTITY const* body)
     : first_(edges_in(marked_edges(body, mix_group))), later_(edges_in(marked_edges(body, base_group))) {
+  for (EDGE const* edge : marked_edges(body, mix_group).array<EDGE>()) reach_ = std::max(reach_, reach_of_blend(edge));
   for (EDGE const* edge : marked_edges(body, base_group).array<EDGE>())
     middles_.push_back({edge, edge_mid_pos(edge), edge_mid_dir(edge)});
 }
@@ -140,6 +155,27 @@ void awaited_edges::hand_on_to_full_rounds(ENTITY_LIST const& new_edges) const {
   }
 }
 
+void awaited_edges::hand_on_from_ends_of_chains(ENTITY_LIST const& new_edges) const {
+  for (awaited_edge const& each : later_) {
+    if (each.radius == 0.0 || !has_ended_a_chain(each)) continue;
+    ENTITY_LIST moved;
+    for (EDGE* edge : new_edges.array<EDGE>()) {
+      if (each.is_continued_by(edge, reach_)) moved.add(edge);
+    }
+    if (moved.empty()) continue;
+    set_const_rounds(moved, each.radius / scale_from_space(moved.first()));
+    add_group_mark(moved, base_group);
+  }
+}
+
+// Where a part of its chain is left, that ends there as it does beside a part of this edge.
+bool awaited_edges::has_ended_a_chain(awaited_edge const& awaited) const {
+  return chains_may_lose_their_end() && awaited.pieces.is_used_up() &&
+         std::ranges::any_of(later_, [&](awaited_edge const& other) {
+           return &other != &awaited && !other.pieces.is_used_up() && awaited.leads_into(other);
+         });
+}
+
 bool awaited_edges::is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges) {
   // The foot of a curved wall goes on straight where that had to be extended, to end the blend of the next edge.
   auto const is_of_next_wall = [&](EDGE* edge) {
@@ -168,12 +204,7 @@ void awaited_edges::reject_later_corners_left(ENTITY_LIST const& new_edges) cons
 void awaited_edges::reject_used_up_edges(ENTITY_LIST const& new_edges) const {
   for (awaited_edge const& each : later_) {
     if (other_convexity_first::any() && each.pieces.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
-    // Where a part of its chain is left, that ends there as it does beside a part of this edge.
-    bool const ends_a_chain = chains_may_lose_their_end() && each.pieces.is_used_up() &&
-                              std::ranges::any_of(later_, [&](awaited_edge const& other) {
-                                return &other != &each && !other.pieces.is_used_up() && each.leads_into(other);
-                              });
-    if (ends_a_chain) continue;
+    if (has_ended_a_chain(each)) continue;
     bool const has_moved =
         each.pieces.is_used_up() &&
         std::ranges::any_of(new_edges.array<EDGE>(), [&](EDGE const* edge) { return each.has_moved_to(edge); });

@@ -31,6 +31,9 @@ class awaited_edges {
   // that end the rounds there meet in its middle, and go over into each other, so that the fillet goes round the
   // plate's side. Those of wider rounds meet at their ridge, and so do the fillets along them.
   void hand_on_to_full_rounds(ENTITY_LIST const& new_edges) const;
+  // The first blends may leave nothing of the last edge of a chain, such as that between a hole and the rim. The corner
+  // is still there, along the end of one of them, and gets the round of that edge.
+  void hand_on_from_ends_of_chains(ENTITY_LIST const& new_edges) const;
 
  private:
   struct awaited_edge;
@@ -41,12 +44,14 @@ class awaited_edges {
   };
 
   static std::vector<awaited_edge> edges_in(ENTITY_LIST const& group);
+  bool has_ended_a_chain(awaited_edge const& awaited) const;
   static bool is_corner_left(awaited_edge const& awaited, ENTITY_LIST const& new_edges);
   void reject_used_up_edges(ENTITY_LIST const& new_edges) const;
   void reject_dropped_blends(ENTITY_LIST const& new_edges) const;
 
   std::vector<awaited_edge> first_, later_;
   std::vector<edge_middle> middles_;  // of the base group
+  double reach_ = 0.0;                // of the first blends, from their edges
 };
 
 }  // namespace qel

@@ -49,6 +49,7 @@ void fix_first_networks(ENTITY* body, ENTITY_LIST first, ENTITY_LIST const& corn
   }
   awaited.keep_stops_in_place();
   awaited.hand_on_to_full_rounds(new_edges);
+  awaited.hand_on_from_ends_of_chains(new_edges);
   chains.carry_on_over(new_edges);
   awaited.reject_later_corners_left(new_edges);
 }
