@@ -323,7 +323,8 @@ std::optional<QELposition> place_of_chamfer_without_rest(std::vector<asked_blend
 
 // The wall at which an edge ends may be lower than the ball, which would take all that is behind it, too. A fillet
 // takes nothing away, and what it covers there is under it.
-std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> const& request) {
+std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> const& request,
+                                                    std::vector<unlisted_neighbour> const& neighbours) {
   double const tolerance = least_change(request);
   for (asked_blend const& asked : request) {
     for (QELposition const& point : asked.standing) {
@@ -333,7 +334,9 @@ std::optional<QELposition> place_lost_behind_an_end(std::vector<asked_blend> con
                 (&other != &asked && is_past_an_end(other, point, reach))) &&
                !plane_supports(other).hide(point, QELresfit);
       };
-      if (!is_on_body(asked.body, point, tolerance) && std::ranges::none_of(request, may_take) && is_convex(asked))
+      auto const is_passed = [&](unlisted_neighbour const& next) { return bends_away_through(next, point); };
+      if (!is_on_body(asked.body, point, tolerance) && std::ranges::none_of(request, may_take) && is_convex(asked) &&
+          std::ranges::none_of(neighbours, is_passed))
         return point;
     }
   }
@@ -354,7 +357,7 @@ std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& req
   }
   if (std::optional<QELposition> const place = edge_lost_across_a_gap(request, own)) return place;
   if (!removes_features) {
-    if (std::optional<QELposition> const place = place_lost_behind_an_end(request)) return place;
+    if (std::optional<QELposition> const place = place_lost_behind_an_end(request, neighbours)) return place;
   }
   blend_reaches const reaches(request);
   if (std::optional<QELposition> const lost = reaches.first_beyond(places, neighbours)) return lost;
