@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_geom/src/chamfer_iteration.hpp"
 
+#include <algorithm>
+#include <cmath>
+
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
@@ -159,11 +162,11 @@ bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELpo
       return true;
     }
 
-    // Out along the tangent to the circle of the range.
+    // Out along the tangent to the circle of the range, which may just touch it.
     double const done = dot(reach, across);
     double const discriminant = range * range + done * done - reach.len_sq();
-    if (!(discriminant > 0.0)) break;
-    point += (std::sqrt(discriminant) - done) * across;
+    if (!(discriminant > -2.0 * range * QELresabs)) break;
+    point += (std::sqrt(std::max(discriminant, 0.0)) - done) * across;
     step->take_a_step(point);
 
     if (COEDGE const* crossed = monitor.straddles_boundary(*step, point)) {

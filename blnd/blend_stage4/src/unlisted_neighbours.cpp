@@ -137,8 +137,7 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
       bool const smooth = !same_faces && next == find_next_smooth_edge(edge, end == at_end);
       bool const foot = becomes_a_foot(edge, vertex, next);
       if (same_faces || smooth || foot || hardly_bends_into(next, edge, vertex))
-        found.push_back(
-            {get_owning_body(next), next->geometry(), whole_range(next, vertex), is_TEDGE(next), smooth, foot});
+        found.push_back({get_owning_body(next), next->geometry(), whole_range(next, vertex), is_TEDGE(next), smooth});
     }
   }
   // Where a curved face gets too narrow for the ball, its path may turn back, and lead along the edge on the other
@@ -150,7 +149,7 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
       if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next) || !parts_the_same_faces(next) ||
           std::ranges::any_of(found, is_known))
         continue;
-      found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), false, false});
+      found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next), false});
     }
     break;
   }
@@ -196,8 +195,8 @@ std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, st
   for (double const share : {0.01, 0.1, 0.3, 0.5, 0.7, 0.9, 0.99}) {
     QELposition const point = at_share(share);
     if (std::ranges::any_of(request, [&](asked_blend const& asked) { return comes_near(asked, point); })) continue;
-    if (neighbour.is_foot ? is_on_edge(neighbour.body, point, tolerance) : is_on_body(neighbour.body, point, tolerance))
-      return std::nullopt;
+    // A blend along it may leave its place, as below a foot or beside a tangent wall, but no edge there.
+    if (is_on_edge(neighbour.body, point, tolerance)) return std::nullopt;
     auto const is_run_out_over = [&](asked_blend const& asked) {
       return may_run_out(asked) && runs_out_over(asked, point);
     };

@@ -19,7 +19,6 @@ struct unlisted_neighbour {
   QELinterval range;
   bool tolerant;
   bool may_bend_away;  // It runs on smoothly between other faces.
-  bool is_foot;        // Of the other convexity. A blend that has run on below it leaves its place, but no edge there.
 };
 
 // The neighbours into which the marked edge runs on, of the edges around its ends.
