@@ -52,6 +52,10 @@ bool lie_on_touching_outlines(EDGE const* first, EDGE const* second);
 // Whether the list has edges of two outlines that touch.
 bool touch_each_other(ENTITY_LIST const& blended);
 
+// Whether a curved wall comes to nothing between edges of both convexities in the list, as that of a hole between its
+// floor and a cross bore that is flush with it.
+bool fade_into_each_other(ENTITY_LIST const& blended);
+
 // Whether an outline in the list touches another one, which may be in it or not.
 bool touch_other_outlines(ENTITY_LIST const& blended);
 

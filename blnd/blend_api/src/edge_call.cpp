@@ -81,8 +81,8 @@ class edge_call {
   // Outlines that touch have blends of their own. But edges of the other convexity may join them into one network,
   // whose blends do not come out together.
   bool touch_in_both_kinds() const {
-    return !are_rounds_ && touch_each_other(edges_) && !edges_of(convex_edge_class).empty() &&
-           !edges_of(concave_edge_class).empty();
+    return !edges_of(convex_edge_class).empty() && !edges_of(concave_edge_class).empty() &&
+           ((!are_rounds_ && touch_each_other(edges_)) || fade_into_each_other(edges_));
   }
   run_record run_convex_first() {
     return run_exactly([&] {

@@ -114,6 +114,16 @@ bool touch_each_other(ENTITY_LIST const& blended) {
   });
 }
 
+bool fade_into_each_other(ENTITY_LIST const& blended) {
+  return outlines_may_touch() && std::ranges::any_of(blended.array<EDGE>(), [&](EDGE const* edge) {
+           return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* leaving) {
+             EDGE* const previous = leaving->previous()->edge();
+             return blended.contains(previous) && !is_PLANE(leaving->face()->geometry()) && leaves_a_cusp(leaving) &&
+                    blend_edge_convexity(previous) != blend_edge_convexity(edge);
+           });
+         });
+}
+
 bool touch_other_outlines(ENTITY_LIST const& blended) {
   return any_touched(blended, [](VERTEX const*, std::vector<EDGE*> const&) { return true; });
 }
