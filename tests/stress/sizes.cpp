@@ -166,8 +166,7 @@ bool ends_on_a_round(EDGE const* edge, double size) {
 
 // How much of its way along the edge a ball of this radius touches the faces beside all of these coedges. It may go on
 // past both ends, by so many times the edge's length.
-double share_touched(std::vector<COEDGE const*> const& sides, double radius, int past_ends) {
-  constexpr int places = 200;
+double share_touched(std::vector<COEDGE const*> const& sides, double radius, int past_ends, int places) {
   EDGE const* const edge = sides.front()->edge();
   int touched = 0;
   for (int place = -past_ends * places; place <= (1 + past_ends) * places; ++place) {
@@ -204,8 +203,7 @@ std::optional<QELposition> foot_of_a_ball_on_the_far_edge(blend_section const& s
 }
 
 // The same as `share_touched` for a ball that rests on the far edge of the face on the other side.
-double share_touched_from_far_edge(COEDGE const* side, double radius) {
-  constexpr int places = 200;
+double share_touched_from_far_edge(COEDGE const* side, double radius, int places) {
   EDGE const* const edge = side->edge();
   int touched = 0;
   for (int place = 0; place <= places; ++place) {
@@ -234,6 +232,10 @@ double tightest_bend(COEDGE const* side, FACE const* beyond, double radius) {
   return tightest;
 }
 
+bool is_between_planes(EDGE const* edge) {
+  return std::ranges::all_of(coedges_of(edge), [](COEDGE const* side) { return is_PLANE(side->face()->geometry()); });
+}
+
 // Whether a line along the edge, through that point, meets the face's cylinder.
 bool meets_cylinder(FACE const* face, EDGE const* edge, QELposition const& point) {
   ellipse const& base = as<cone>(face->geometry()->equation()).base;
@@ -241,8 +243,34 @@ bool meets_cylinder(FACE const* face, EDGE const* edge, QELposition const& point
   return square.len() < QELresnor || std::abs(dot(point - base.centre, normalise(square))) < base.major_axis_length();
 }
 
-bool is_between_planes(EDGE const* edge) {
-  return std::ranges::all_of(coedges_of(edge), [](COEDGE const* side) { return is_PLANE(side->face()->geometry()); });
+// Whether a circle about the axis of the arc, through that point, meets the face's plane.
+bool meets_plane(FACE const* face, ellipse const& arc, QELposition const& point) {
+  plane const& wall = as<plane>(face->geometry()->equation());
+  QELposition const centre = arc.centre + dot(point - arc.centre, arc.normal) * arc.normal;
+  return std::abs(dot(wall.root_point - centre, wall.normal)) <
+         distance(point, centre) * cross(wall.normal, arc.normal).len();
+}
+
+// Whether what comes to the wall there ends at it, rather than go on along it.
+bool ends_at(FACE const* wall, VERTEX const* end) {
+  return std::ranges::all_of(edges_around(end),
+                             [&](EDGE const* each) { return !each->coedge(wall) || is_sharp(each); });
+}
+
+// Null if the edge is no arc of a circle.
+ellipse const* circle_of(EDGE const* edge) {
+  if (!is_ELLIPSE(edge->geometry())) return nullptr;
+  ellipse const& path = as<ellipse>(edge->geometry()->equation());
+  return path.circular() ? &path : nullptr;
+}
+
+// By how many times its length an edge goes on past both ends, as far as it matters.
+int lengths_past_ends(EDGE const* edge) {
+  constexpr int far_past = 4;
+  if (is_between_planes(edge)) return far_past;
+  ellipse const* const circle = circle_of(edge);
+  double const length = edge->length();
+  return circle ? static_cast<int>(std::ceil(std::max(QEL_PI * circle->major_axis_length() / length - 0.5, 0.0))) : 0;
 }
 
 // The coedges of the faces that the coedge's face goes over into smoothly.
@@ -255,10 +283,34 @@ std::vector<COEDGE const*> smoothly_beyond(COEDGE const* own) {
   return beyond;
 }
 
-// Whether the faces run about parallel at a point of the second, on either side of the body.
-bool face_each_other(FACE const* one, FACE const* other, QELposition const& at) {
+// The share of an edge's length at which it comes nearest to another one.
+double nearest_share(EDGE const* edge, EDGE const* other) {
+  constexpr int places = 64;
+  double nearest = 0, least = std::numeric_limits<double>::infinity();
+  for (int place = 0; place <= places; ++place) {
+    double const share = static_cast<double>(place) / places;
+    double const away = closest_point_on_edge(other, point_on(edge, share)).distance;
+    if (away < least) least = away, nearest = share;
+  }
+  return nearest;
+}
+
+// How tightly the face of the coedge bends round a ball that comes to it from a convex edge or a concave one. Less than
+// 0 if it bends the other way.
+double bend_round_a_ball(COEDGE const* at, bool convex) {
+  surface_foot const foot = outward_surface(at->face())->find_foot(coedge_mid_pos(at), NULL_REF, {.curvatures = true});
+  auto const [one, other] = foot.curvatures.curvature;
+  return convex ? std::max(one, other) : std::max(-one, -other);
+}
+
+// The radius of the ball that touches the second face at that point and also the first one, were that flat. 0 if they
+// do not run about parallel there, on either side of the body.
+double largest_ball_between(FACE const* one, FACE const* other, QELposition const& at) {
   constexpr double nearly = -0.98;
-  return dot(sg_get_face_normal(one, find_cls_ptto_face(at, one)), sg_get_face_normal(other, at)) < nearly;
+  QELposition const foot = find_cls_ptto_face(at, one);
+  QELunit_vector const normal = sg_get_face_normal(one, foot);
+  double const facing = dot(normal, sg_get_face_normal(other, at));
+  return facing < nearly ? std::abs(dot(at - foot, normal)) / (1 - facing) : 0;
 }
 
 // Edges that blends meet along, each set by its places in the list.
@@ -283,6 +335,75 @@ std::vector<std::vector<int>> networks_of(edge_array const& edges) {
   return networks;
 }
 
+// In which they may be made one after the other. Of many networks, only as they are listed, and the other way round.
+std::vector<std::vector<std::vector<int>>> orders_of(std::vector<std::vector<int>> networks) {
+  constexpr std::size_t few = 4;
+  std::vector<std::vector<std::vector<int>>> orders;
+  if (networks.size() > few) {
+    orders.push_back(networks);
+    std::ranges::reverse(networks);
+    orders.push_back(networks);
+    return orders;
+  }
+  std::ranges::sort(networks);
+  do {
+    orders.push_back(networks);
+  } while (std::ranges::next_permutation(networks).found);
+  return orders;
+}
+
+// The foot of an arm, with an edge of that, above the rim of a hub. In plan, the arm's side passes the axis at a
+// distance.
+struct arm_corner {
+  double hub_radius, to_side, wall_height;
+};
+
+std::optional<arm_corner> corner_at(EDGE const* rim, EDGE const* foot, EDGE const* beside) {
+  ellipse const* const circle = rim->closed() ? circle_of(rim) : nullptr;
+  if (!circle || !is_STRAIGHT(beside->geometry()) || bl_edge_mid_cvx(foot) || !bl_edge_mid_cvx(beside))
+    return std::nullopt;
+  QELunit_vector const axis = circle->normal;
+  auto const is_across = [&](FACE const* face) {
+    return is_PLANE(face->geometry()) && biparallel(as<plane>(face->geometry()->equation()).normal, axis);
+  };
+  for (COEDGE const* below : coedges_of(foot)) {
+    FACE const *const arm = below->face(), *const wall = below->partner()->face();
+    COEDGE const* const along = beside->coedge(arm);
+    if (!is_across(arm) || !is_cylinder(&wall->geometry()->equation()) || !rim->coedge(wall) || !along) continue;
+    FACE const *const side = along->partner()->face(), *const top = rim->coedge(wall)->partner()->face();
+    if (!is_across(top) || !is_PLANE(side->geometry())) continue;
+    QELunit_vector const outwards = sg_get_face_normal(side, edge_mid_pos(beside));
+    if (std::abs(dot(outwards, axis)) > QELresnor) continue;
+    return arm_corner{circle->major_axis_length(), dot(edge_mid_pos(beside) - circle->centre, outwards),
+                      std::abs(dot(edge_mid_pos(beside) - circle->centre, axis))};
+  }
+  return std::nullopt;
+}
+
+// Where the fillet of the foot is higher than the wall, and the ball that rounds the rim after it rolls on over it. At
+// the corner, the fillet turns about the round of the arm's edge, most tightly where its own ball leaves the wall for
+// the rim. Here that ball's path is a curve, and the rim's ball beside it touches it. 1 where the path is straight, and
+// 0 where it bends about the rim's ball, which would have to turn back from there on.
+double room_round(arm_corner const& at, double radius) {
+  double const cosine = (at.wall_height + radius) / (2 * radius);
+  if (cosine >= 1) return 1;
+  double const sine = std::sqrt(1 - cosine * cosine), far = at.hub_radius + radius;
+  double const y = at.to_side - radius + 2 * radius * sine;
+  if (std::abs(y) >= far) return 1;
+  double const x = std::sqrt(far * far - y * y);
+  double const dy = 2 * radius * cosine, dz = 2 * radius * sine, dx = -y * dy / x;
+  QELvector const along(dx, dy, dz);
+  QELvector const bend((-far * dz * dz / radius - dx * dx - dy * dy + y * dz) / x, -dz, dy);
+
+  // From there to the rim's ball, which is as far inside the body as it is large, and touches the other one.
+  double const in_plan = dx * dx + dy * dy, share = -radius * dz / in_plan;
+  double const left = 3 * radius * radius - share * share * in_plan;
+  if (left < 0) return 1;
+  double const aside = std::sqrt(left / in_plan);
+  QELvector const to_ball(share * dx - aside * dy, share * dy + aside * dx, radius);
+  return 1 - dot(to_ball, bend) / along.len_sq();
+}
+
 class sized_request {
  public:
   sized_request(BODY const* body, unsized_request const& wanted)
@@ -298,7 +419,7 @@ class sized_request {
   // rests on the edge between them, and from some size on nothing. None jumps alone, but one after the other do, or two
   // of them together.
   bool uses_up_a_face(sized_trial const& smaller, sized_trial const& larger) const {
-    std::vector<std::vector<int>> networks = networks_of(wanted_.edges);
+    std::vector<std::vector<int>> const networks = networks_of(wanted_.edges);
     if (networks.size() < 2) return false;
     double const least = largest_step * smaller.amount;
     // Infinite where one is refused.
@@ -313,10 +434,10 @@ class sized_request {
     std::vector<std::vector<int>> steady;
     std::ranges::copy_if(networks, std::back_inserter(steady),
                          [&](auto const& each) { return std::abs(jump({each})) <= least; });
-    for (int order = 0; order < 2 && steady.size() == networks.size(); ++order) {
-      if (is_made_of(networks) && std::abs(jump(networks)) > least) return true;
-      std::ranges::reverse(networks);
-    }
+    if (steady.size() == networks.size() && std::ranges::any_of(orders_of(networks), [&](auto const& in_turn) {
+          return is_made_of(in_turn) && std::abs(jump(in_turn)) > least;
+        }))
+      return true;
     return std::ranges::any_of(steady, [&](auto const& first) {
       return std::ranges::any_of(steady, [&](auto const& second) {
         if (first == second || !share_a_face(first, second)) return false;
@@ -333,25 +454,37 @@ class sized_request {
   // askew so that it never touched both at once, that is another place. Between planes it may touch them past the ends
   // of the edge, as on chamfers that widen there.
   bool leaves_a_face(sized_trial const& smaller, sized_trial const& larger) const {
-    constexpr double margin = 1e-3;
-    constexpr double narrowing = 0.02;  // The last place of a triangle is its tip, which lies between others.
-    constexpr double hardly = 0.25;
-    constexpr int far_past = 4;
     return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
-      auto const sides = coedges_of(edge);
-      return std::ranges::any_of(sides, [&](COEDGE const* side) {
-        if (is_between_planes(edge)) {
-          double const before = share_touched_from_far_edge(side, smaller.size * (1 - narrowing));
-          if (before > 0 && before < hardly && share_touched_from_far_edge(side, larger.size * (1 + margin)) == 0)
-            return true;
-        }
-        return std::ranges::any_of(std::array{0, is_between_planes(edge) ? far_past : 0}, [&](int past_ends) {
-          double const before = share_touched({side}, smaller.size * (1 - narrowing), past_ends);
-          return before > 0 && share_touched({side}, larger.size * (1 + margin), past_ends) == 0 &&
-                 (before < hardly ||
-                  share_touched({sides.begin(), sides.end()}, smaller.size * (1 - narrowing), past_ends) == 0);
-        });
+      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+        return touches_last(side, smaller.size, larger.size, {.places = 200, .narrowing = 0.02}) &&
+               touches_last(side, smaller.size, larger.size, {.places = 4000, .narrowing = 0.004});
       });
+    });
+  }
+
+  struct closeness {
+    int places;        // Along the edge.
+    double narrowing;  // The last place of a triangle is its tip, which lies between others.
+  };
+
+  // Whether a ball between these sizes is the last one to touch the face beside the edge.
+  static bool touches_last(COEDGE const* side, double smaller, double larger, closeness const& look) {
+    constexpr double margin = 1e-3;
+    EDGE const* const edge = side->edge();
+    auto const sides = coedges_of(edge);
+    double const nearly_all = 1 - look.narrowing;
+    if (is_between_planes(edge)) {
+      double const before = share_touched_from_far_edge(side, smaller * (1 - look.narrowing), look.places);
+      if (before > 0 && before < nearly_all &&
+          share_touched_from_far_edge(side, larger * (1 + margin), look.places) == 0)
+        return true;
+    }
+    return std::ranges::any_of(std::array{0, lengths_past_ends(edge)}, [&](int past_ends) {
+      // Where it only just touches a face, it does so all along a part of a circle.
+      double const size = smaller * (1 - (past_ends > 0 && circle_of(edge) ? margin : look.narrowing));
+      double const before = share_touched({side}, size, past_ends, look.places);
+      return before > 0 && share_touched({side}, larger * (1 + margin), past_ends, look.places) == 0 &&
+             (before < nearly_all || share_touched({sides.begin(), sides.end()}, size, past_ends, look.places) == 0);
     });
   }
 
@@ -364,20 +497,25 @@ class sized_request {
   // of the older blend.
   bool wedges_beyond_a_blend(sized_trial const& smaller) const {
     constexpr double nearly_there = 0.3;  // Of the way across the older blend, from its end.
+    constexpr double there = 0.01;        // It may come there only when it is larger already, from an edge of its face.
+    constexpr double slack = 0.01;        // For faces that curve.
     owned_body const body = blended(smaller.size);
     if (!body) return false;
     return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
       return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
         return std::ranges::any_of(smoothly_beyond(side), [&](COEDGE const* older) {
           return std::ranges::any_of(smoothly_beyond(older), [&](COEDGE const* last) {
-            // They may be so only beside a part of the edge, as where it passes a bore.
-            std::array const places{edge->start_pos(), edge_mid_pos(edge), edge->end_pos()};
+            // They may be so only beside a part of the edge, as where it passes a bore, or is the rim of one.
+            std::array const places{edge->start_pos(), edge_mid_pos(edge), edge->end_pos(),
+                                    point_on(edge, nearest_share(edge, last->edge()))};
             return side->partner() && std::ranges::any_of(places, [&](QELposition const& place) {
                      QELposition const end = closest_point_on_edge(last->edge(), place).position;
-                     if (!face_each_other(side->partner()->face(), last->face(), end)) return false;
+                     double const largest = largest_ball_between(side->partner()->face(), last->face(), end);
+                     if (largest == 0 || smaller.size < largest * (1 - slack)) return false;
+                     bool const is_larger = smaller.size > largest * (1 + slack);
                      QELposition const start = find_cls_ptto_face(end, side->face());
                      QELposition const near_end =
-                         find_cls_ptto_face(interpolate(nearly_there, end, start), older->face());
+                         find_cls_ptto_face(interpolate(is_larger ? there : nearly_there, end, start), older->face());
                      return point_in_body(near_end, body.get()) != point_boundary;
                    });
           });
@@ -401,19 +539,107 @@ class sized_request {
     });
   }
 
+  // A ball rolls on over an older round for as long as that is no tighter than the ball. From there on the round cuts
+  // the blend off, as a sharp edge would.
+  bool outgrows_a_round(sized_trial const& smaller, sized_trial const& larger) const {
+    return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
+      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+        return std::ranges::any_of(smoothly_beyond(side), [&](COEDGE const* older) {
+          double const bend = bend_round_a_ball(older, bl_edge_mid_cvx(edge));
+          if (smaller.size * bend >= 1 || (larger.size + QELresabs) * bend < 1) return false;
+          double const nearest = nearest_share(edge, older->edge());
+          std::optional<blend_section> const section = section_at({edge, false, {smaller.size, smaller.size}}, nearest);
+          return section && !is_on(side->face(), section->feet[side->sense() == FORWARD ? 0 : 1]);
+        });
+      });
+    });
+  }
+
+  // Of two blends that have no room beside each other, either may come first, and ends the other. But the first one
+  // must not take anything of the edge of the second. So they change places where it comes to reach that.
+  bool reaches_the_next_edge(sized_trial const& smaller, sized_trial const& larger) const {
+    constexpr double margin = 1e-3;
+    std::vector<std::vector<int>> const networks = networks_of(wanted_.edges);
+    auto const comes_to = [&](EDGE const* edge, EDGE const* next) {
+      return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* side) {
+        if (!next->coedge(side->face())) return false;
+        double const nearest = nearest_share(edge, next);
+        auto const foot_at = [&](double size) -> std::optional<QELposition> {
+          std::optional<blend_section> const section = section_at({edge, wanted_.chamfer, {size, size}}, nearest);
+          if (!section) return std::nullopt;
+          return section->feet[side->sense() == FORWARD ? 0 : 1];
+        };
+        // A round takes nothing that can be seen of an edge that it has only just passed.
+        double const unseen = std::sqrt(2 * QELresabs * larger.size);
+        std::optional<QELposition> const before = foot_at(smaller.size * (1 - margin) - unseen);
+        std::optional<QELposition> const after = foot_at(larger.size * (1 + margin));
+        return before && after && is_on(side->face(), *before) && !is_on(side->face(), *after) &&
+               closest_point_on_edge(next, *after).distance < distance(*before, *after);
+      });
+    };
+    return std::ranges::any_of(networks, [&](std::vector<int> const& first) {
+      return std::ranges::any_of(networks, [&](std::vector<int> const& second) {
+        return first != second &&
+               std::ranges::any_of(first,
+                                   [&](int edge) {
+                                     return std::ranges::any_of(second, [&](int next) {
+                                       return comes_to(wanted_.edges[edge], wanted_.edges[next]);
+                                     });
+                                   }) &&
+               is_steady_without(first, smaller, larger) && is_steady_without(second, smaller, larger);
+      });
+    });
+  }
+
+  // Whether there is no jump without these blends.
+  bool is_steady_without(std::vector<int> const& network, sized_trial const& smaller, sized_trial const& larger) const {
+    unsized_request rest = wanted_;
+    std::erase_if(rest.edges, [&](EDGE* edge) {
+      return std::ranges::any_of(network, [&](int place) { return wanted_.edges[place] == edge; });
+    });
+    sized_request const others(body_, rest);
+    sized_trial const before = others.made_at(smaller.size), after = others.made_at(larger.size);
+    return before.made && after.made && std::abs(after.change - before.change) <= largest_step * smaller.amount;
+  }
+
+  // The rim of a hub may come last for as long as its ball finds a way round the fillets at the corners of an arm. From
+  // there on it has to come first.
+  bool is_held_up_at_a_corner(sized_trial const& smaller, sized_trial const& larger) const {
+    auto const is_wanted = [&](EDGE const* edge) { return std::ranges::count(wanted_.edges, edge) > 0; };
+    auto const is_in_the_way_of = [&](EDGE const* rim, EDGE const* foot) {
+      return std::ranges::any_of(vertices_of(foot), [&](VERTEX* end) {
+        auto const meeting = edges_around(end);
+        return std::ranges::all_of(meeting, is_wanted) && std::ranges::any_of(meeting, [&](EDGE const* beside) {
+                 std::optional<arm_corner> const corner = corner_at(rim, foot, beside);
+                 return corner && room_round(*corner, smaller.size) > 0 && room_round(*corner, larger.size) <= 0;
+               });
+      });
+    };
+    return !wanted_.chamfer && std::ranges::any_of(wanted_.edges, [&](EDGE const* rim) {
+      return rim->closed() &&
+             std::ranges::any_of(wanted_.edges, [&](EDGE const* foot) { return is_in_the_way_of(rim, foot); });
+    });
+  }
+
   // A wall that is a cylinder ends a blend for as long as the far side of the blend meets it. From there on, the plane
-  // that is tangent to the wall at the end of the edge takes its place.
+  // that is tangent to the wall at the end of the edge takes its place. That of a blend along an arc may pass a plane
+  // wall, and comes to the next one.
   bool misses_its_end(sized_trial const& smaller, sized_trial const& larger) const {
     return std::ranges::any_of(wanted_.edges, [&](EDGE const* edge) {
       auto const feet_at = [&](double size) { return section_at({edge, wanted_.chamfer, {size, size}}, 0.5); };
       std::optional<blend_section> const before = feet_at(smaller.size), after = feet_at(larger.size);
-      if (!is_STRAIGHT(edge->geometry()) || !before || !after) return false;
+      ellipse const* const arc = circle_of(edge);
+      if ((!is_STRAIGHT(edge->geometry()) && !arc) || !before || !after) return false;
+      auto const meets = [&](FACE const* wall, QELposition const& foot) {
+        return arc ? meets_plane(wall, *arc, foot) : meets_cylinder(wall, edge, foot);
+      };
       return std::ranges::any_of(vertices_of(edge), [&](VERTEX* end) {
         return std::ranges::any_of(faces_around(end), [&](FACE const* wall) {
-          if (edge->coedge(wall) || !is_cylinder(&wall->geometry()->equation())) return false;
-          return std::ranges::any_of(std::array{0, 1}, [&](int side) {
-            return meets_cylinder(wall, edge, before->feet[side]) && !meets_cylinder(wall, edge, after->feet[side]);
-          });
+          bool const suits = arc ? is_PLANE(wall->geometry()) : is_cylinder(&wall->geometry()->equation());
+          return suits && !edge->coedge(wall) && ends_at(wall, end) &&
+                 std::ranges::any_of(std::array{0, 1}, [&](int side) {
+                   return meets(wall, before->feet[side]) && !meets(wall, after->feet[side]);
+                 });
         });
       });
     });
@@ -568,28 +794,35 @@ std::string describe(sized_trial const& trial) {
 
 constexpr char large_loss[] = "gap where the blend takes away a large part of the body";
 constexpr char used_up[] = "jump where a blend uses up the face of the next";
+constexpr char reached[] = "jump where a blend comes to reach the edge of the next";
+constexpr char held_up[] = "jump where a ball finds no way round a corner any more";
 constexpr char left_face[] = "jump where a ball comes to touch a face nowhere";
 constexpr char wedged[] = "jump where a ball no longer fits beyond an older blend";
-constexpr char missed[] = "jump where a blend comes to miss the cylinder at its end";
+constexpr char too_tight[] = "jump where an older round becomes too tight for the ball";
+constexpr char missed[] = "jump where a blend comes to miss the wall at its end";
 constexpr char passed[] = "jump where a ball comes to pass the chamfer at a foot";
 constexpr char remeasured[] = "jump where the extended interface steps in";
 constexpr char steep[] = "jump where the volume changes ever more steeply";
-constexpr std::string_view due_causes[] = {steep, used_up, left_face, wedged, missed, passed, remeasured};
+constexpr std::string_view due_causes[] = {steep,  used_up,   reached, held_up, left_face,
+                                           wedged, too_tight, missed,  passed,  remeasured};
 
 void write_breaks(size_curve const& curve, sized_request const& request, std::FILE* log) {
   auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
   std::fprintf(log, "%c%td %td\n", count_mark, made, std::ssize(curve.trials()));
   for (curve_break const& each : curve.breaks()) {
-    std::string const cause = request.takes_a_large_part(each.change_before)           ? large_loss
-                              : each.kind == curve_break::gap                          ? "gap, " + each.smaller.error
-                              : each.is_only_steep                                     ? steep
-                              : request.uses_up_a_face(each.smaller, each.larger)      ? used_up
-                              : request.leaves_a_face(each.smaller, each.larger)       ? left_face
-                              : request.leaves_a_blend(each.smaller, each.larger)      ? wedged
-                              : request.misses_its_end(each.smaller, each.larger)      ? missed
-                              : request.passes_a_foot(each.smaller, each.larger)       ? passed
-                              : request.changes_its_measure(each.smaller, each.larger) ? remeasured
-                                                                                       : "jump";
+    std::string const cause = request.takes_a_large_part(each.change_before)              ? large_loss
+                              : each.kind == curve_break::gap                             ? "gap, " + each.smaller.error
+                              : each.is_only_steep                                        ? steep
+                              : request.uses_up_a_face(each.smaller, each.larger)         ? used_up
+                              : request.reaches_the_next_edge(each.smaller, each.larger)  ? reached
+                              : request.is_held_up_at_a_corner(each.smaller, each.larger) ? held_up
+                              : request.leaves_a_face(each.smaller, each.larger)          ? left_face
+                              : request.leaves_a_blend(each.smaller, each.larger)         ? wedged
+                              : request.outgrows_a_round(each.smaller, each.larger)       ? too_tight
+                              : request.misses_its_end(each.smaller, each.larger)         ? missed
+                              : request.passes_a_foot(each.smaller, each.larger)          ? passed
+                              : request.changes_its_measure(each.smaller, each.larger)    ? remeasured
+                                                                                          : "jump";
     std::fprintf(log, "%c%s %s %.3g\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
                  as_text(each.larger.size).c_str(), each.smaller.size / request.room(), cause.c_str(),
                  describe(each.smaller).c_str(), describe(each.larger).c_str());
@@ -621,6 +854,7 @@ void follow_one_request(size_settings const& asked, int index, std::FILE* log) {
       return request.made_at(size);
     });
     curve.trace(smallest_share * wanted->room, largest_share * wanted->room, size_count);
+    set_alarm(asked.limits.timeout_seconds);
     write_breaks(curve, request, log);
     return;
   }
