@@ -199,7 +199,7 @@ void take_wings(asked_blend& asked, EDGE const* edge) {
     for (EDGE const* wing : edges_around(vertex)) {
       take_end_surfaces(asked, wing);
       if (wing == edge || !wing->geometry() || find<ATTRIB_BLEND>(wing)) continue;
-      for (double const share : {0.1, 0.5}) {
+      for (double const share : {0.1, 0.5, 0.9}) {
         double const from_start = wing->start() == vertex ? share : 1.0 - share;
         QELposition const point = edge_param_pos(wing, wing->param_range().interpolate(from_start));
         if (supports.hide(point, 0.1 * distance(point, vertex->position()) + QELresfit))
