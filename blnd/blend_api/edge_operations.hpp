@@ -21,7 +21,9 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
 // A bad list is answered; other failures are raised.
 outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range);
 
-// The body's first edge, of `edges` if given, with a constant round or chamfer that would make something; or null.
+// Whether the edge is marked with a constant round or chamfer that would make something.
+bool awaits_blend(EDGE const* edge);
+// The body's first such edge, of `edges` if given, or null.
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges);
 
 // Whether the graph holds a chamfer between surfaces that the standard chamfer cannot deal with.

@@ -141,6 +141,10 @@ inline bool ridges_need_no_whole_blends() { return version_at_least(17, 0, 0); }
 // the order of the list on the first, and as they lie in the body on the others.
 inline bool equal_features_are_blended_alike() { return version_at_least(17, 0, 0); }
 
+// After the first network of blends, the others follow as they lie in the body before that is made. Before, as they lay
+// in it afterwards, which could depend on their size.
+inline bool networks_keep_their_order_in_the_body() { return version_at_least(17, 0, 0); }
+
 // A network of blends that has got stuck on what others had left of its edges, though it is listed before them, may be
 // made first. Before, only other orders were tried.
 inline bool stuck_networks_may_come_first() { return version_at_least(17, 0, 0); }

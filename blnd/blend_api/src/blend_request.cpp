@@ -24,7 +24,8 @@
 
 namespace qel {
 
-blend_request::blend_request(ENTITY_LIST const& edges, bool with_vertex_blends) : members_(new LOP_PROTECTED_LIST) {
+blend_request::blend_request(ENTITY_LIST const& edges, bool with_vertex_blends)
+    : members_(new LOP_PROTECTED_LIST), in_body_(new LOP_PROTECTED_LIST) {
   ENTITY_LIST entities = edges;
   for (ENTITY const* edge : edges) {
     bodies_.add(get_owner(edge));
@@ -84,6 +85,7 @@ ENTITY_LIST blend_request::graph_of(ENTITY* start) const {
 
 EDGE* blend_request::next_marked_edge() {
   if (limit() && !any_still_marked()) return nullptr;
+  if (EDGE* edge = next_edge_in_first_order()) return edge;
   for (ENTITY const* body : bodies_) {
     if (EDGE* edge = next_edge_of_unfinished_face(body)) return edge;
     if (EDGE* edge = get_next_edge_for_blend(body, limit())) return edge;
@@ -136,6 +138,7 @@ void blend_request::await_networks_beside(ENTITY_LIST const& handled, in_turn_no
     networks_.emplace_back(graph, notes);
     awaited.add(graph);
   }
+  keep_order_in_body(awaited);
   ENTITY_LIST crossing = crossing_on_lands(awaited);
   crossing.add(joined_by_corner_features(awaited));
   make_together(crossing);
@@ -183,6 +186,30 @@ void blend_request::make_together(ENTITY_LIST networks) {
     return is_shared;
   });
   made_together_.emplace_back(new LOP_PROTECTED_LIST)->add_ent(networks);
+}
+
+void blend_request::keep_order_in_body(ENTITY_LIST const& awaited) {
+  if (!networks_keep_their_order_in_the_body() || networks_.size() < 3) return;
+  ENTITY_LIST beside;
+  for (ENTITY* entity : awaited) {
+    if (is_EDGE(entity)) beside.add(faces_of(entity));
+  }
+  for (ENTITY const* body : bodies_) {
+    for (FACE const* face : faces_of(body)) {
+      if (!beside.contains(face)) continue;
+      for (EDGE* edge : edges_of(face)) {
+        if (awaited.contains(edge)) in_body_->add_ent(edge);
+      }
+    }
+  }
+}
+
+EDGE* blend_request::next_edge_in_first_order() {
+  for (ENTITY_LIST const& edges = in_body_->list(); next_in_body_ < edges.count(); ++next_in_body_) {
+    ENTITY* const edge = edges[next_in_body_];
+    if (edge != LIST_ENTRY_DELETED && awaits_blend(static_cast<EDGE*>(edge))) return static_cast<EDGE*>(edge);
+  }
+  return nullptr;
 }
 
 opt_ref<ENTITY_LIST const> blend_request::limit() const {

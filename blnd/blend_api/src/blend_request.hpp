@@ -64,6 +64,11 @@ class blend_request {
   // Those that share any have to share all.
   void make_together(ENTITY_LIST networks);
 
+  // Where a blend uses up the face of a later one, that one's edge comes into another face, and another network would
+  // be made next from that size on.
+  void keep_order_in_body(ENTITY_LIST const& awaited);
+  EDGE* next_edge_in_first_order();
+
   opt_ref<ENTITY_LIST const> limit() const;
   // Most fixes begin at the front of the list, so there is something left at its back until the end.
   bool any_still_marked() const;
@@ -80,6 +85,8 @@ class blend_request {
   ENTITY_LIST finished_faces_;
   repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;
+  scoped_entity<LOP_PROTECTED_LIST> in_body_;  // The edges in the order of the body before any were blended.
+  int next_in_body_ = 0;
   ENTITY_LIST starts_;
   std::vector<awaited_network> networks_;
   std::unordered_map<ENTITY const*, resting_places> places_;

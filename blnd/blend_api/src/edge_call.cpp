@@ -99,17 +99,8 @@ class edge_call {
   }
 
   bool have_rims_come_late() const { return rims_came_late_; }
-  // Those that are listed before a foot. One that comes last in the list stays there.
-  run_record run_rims_first() {
-    std::vector<EDGE*> order = edges_.array<EDGE>();
-    auto const is_of = [](edge_convexity_class kind) {
-      return [kind](EDGE const* edge) { return edge->geometry() && blend_edge_convexity(edge) == kind; };
-    };
-    auto const last_foot = std::find_if(order.rbegin(), order.rend(), is_of(concave_edge_class));
-    std::stable_partition(order.begin(), last_foot.base(), is_of(convex_edge_class));
-    ENTITY_LIST sorted;
-    for (EDGE* edge : order) sorted.add(edge);
-    return run_for_free(sorted, {.edges_may_be_replaced = true, .networks_keep_their_order = true});
+  run_record run_in_order_of_list() {
+    return run_for_free(edges_, {.edges_may_be_replaced = true, .networks_keep_their_order = true});
   }
 
   bool have_taken_end_walls() const { return !taken_end_walls_.empty(); }
@@ -437,7 +428,7 @@ constexpr way<edge_call> ways_to_round[] = {
     {"with stuck networks first", &edge_call::has_stuck_network, &edge_call::run_stuck_networks_first},
     {"with touching feet joined", &edge_call::have_touching_feet, &edge_call::run_with_feet_joined, tells_its_error,
      at_any_cost},
-    {"rims first", &edge_call::have_rims_come_late, &edge_call::run_rims_first},
+    {"in the order of the list", &edge_call::have_rims_come_late, &edge_call::run_in_order_of_list},
     {"ends in walls first", &edge_call::have_taken_end_walls, &edge_call::run_ends_in_walls_first},
     {"without walls at their ends", &edge_call::have_taken_end_walls, &edge_call::run_without_end_walls},
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},

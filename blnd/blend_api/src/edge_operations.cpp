@@ -71,16 +71,18 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
   return make_chamfers(edges, std::max(left_range, right_range), makers);
 }
 
+bool awaits_blend(EDGE const* edge) {
+  ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
+  if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
+  if (!is_ATTRIB_CONST_ROUND(blend) || !blend->is_zero()) return true;
+  ENTITY_LIST graph;
+  find_blend_graph(blend->owner(), graph);
+  return graph.iteration_count() != 1;
+}
+
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {
-  return first_edge_where(body, [&](EDGE const* edge) {
-    if (edges && !edges->contains(edge)) return false;
-    ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
-    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
-    if (!is_ATTRIB_CONST_ROUND(blend) || !blend->is_zero()) return true;
-    ENTITY_LIST graph;
-    find_blend_graph(blend->owner(), graph);
-    return graph.iteration_count() != 1;
-  });
+  return first_edge_where(body,
+                          [&](EDGE const* edge) { return (!edges || edges->contains(edge)) && awaits_blend(edge); });
 }
 
 bool is_tvk_chamfer_graph(ENTITY_LIST const& graph) {

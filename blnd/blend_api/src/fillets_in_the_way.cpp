@@ -384,13 +384,23 @@ static bool are_partly_on_new_fillets(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, is_on_fillet) && std::ranges::any_of(blended, is_beside);
 }
 
+// Whether the pieces of an edge make up a closed one, which another blend has merely touched.
+static bool go_all_round(std::vector<EDGE*> const& pieces) {
+  double left = pieces.empty() ? 0.0 : pieces.front()->geometry()->equation().param_period();
+  if (left == 0.0) return false;
+  for (EDGE const* piece : pieces) left -= piece->curve_range().length();
+  return left < QELresfit;
+}
+
 // Whether the round of a disc's rim, or of a part of a turned disc's, would come down to such a fillet at its foot all
 // round, or to where that has taken the whole wall.
 static bool are_rings_above_new_fillets(ENTITY_LIST const& blended) {
-  return std::ranges::any_of(blended, [](ENTITY const* entity) {
+  bool const are_pieces_of_ring = go_all_round(lone_edge(blended, /*convex=*/true));
+  return std::ranges::any_of(blended, [are_pieces_of_ring](ENTITY const* entity) {
     EDGE const* const rim = entity_cast<EDGE>(entity);
     ATTRIB_CONST_ROUND const* const round = rim ? find<ATTRIB_CONST_ROUND>(rim) : nullptr;
-    bool const is_ring = round && (rim->closed() || (is_ELLIPSE(rim->geometry()) && ends_square(rim)));
+    bool const is_ring =
+        round && (rim->closed() || are_pieces_of_ring || (is_ELLIPSE(rim->geometry()) && ends_square(rim)));
     if (!is_ring || !is_free_convex_edge(rim)) return false;
     double const radius = *size_of(round);
     return std::ranges::any_of(faces_of(rim), [&](FACE const* wall) {
