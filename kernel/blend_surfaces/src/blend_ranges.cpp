@@ -392,9 +392,10 @@ std::unique_ptr<curve> blend_spl_sur::path_past_fork(blend_surface_side side, do
 
 std::unique_ptr<bs2_curve_def> blend_spl_sur::fit_spring(blend_surface_side side) const {
   // Seen from a distant spine, a foot on what the support was extended by may lead on to others. What is known of the
-  // spring stays as it is.
-  if (bs2_curve_def const* const known = supports_[side].get_bs2_curve(); known && (known->range() && v_range())) {
-    QELinterval const kept = known->range() & v_range();
+  // spring stays as it is, unless it ends where the range begins.
+  bs2_curve_def const* const known = supports_[side].get_bs2_curve();
+  QELinterval const kept = known ? known->range() & v_range() : QELinterval();
+  if (!kept.empty() && kept.length() > 2.0 * spline_knot_tolerance) {
     auto const lead_on = [&](double from, double to) -> bs2_curve_ptr {
       if (std::abs(to - from) <= 2.0 * spline_knot_tolerance) return nullptr;
       QELpar_pos const last = known->position(from);
