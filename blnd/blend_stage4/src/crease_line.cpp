@@ -29,9 +29,11 @@ crease_line::crease_line(ball_path path, bend const& at)
   end_angle_ = orvo_acos(1.0 / (path_.radius * curvature.len()));
 }
 
-void crease_line::end_on(QELposition const& tip, std::array<double, 2> const& last) {
+void crease_line::end_on(QELposition const& tip, std::array<double, 2> const& at_tip,
+                         std::array<double, 2> const& at_other_end) {
   tip_ = tip;
-  last_ = last;
+  at_tip_ = at_tip;
+  last_ = at_other_end;
   tip_side_ = angle_of(tip) > 0.0 ? 1.0 : -1.0;
 }
 
@@ -82,7 +84,7 @@ std::optional<crease_line::place> crease_line::place_at(double angle) const {
   constexpr double at_end = 1e-4, at_tip = 1e-9;  // of the angle
   QELvector const towards = std::cos(angle) * inwards_ + std::sin(angle) * cross(along_, inwards_);
   if (std::fabs(angle) > (1.0 - (ends_on_tip(angle) ? at_tip : at_end)) * end_angle_) {
-    if (ends_on_tip(angle)) return place{tip_, {at_.from, at_.to}};
+    if (ends_on_tip(angle)) return place{tip_, {at_tip_[0], at_tip_[1]}};
     return place{centre_ + path_.radius * towards, {last_[0], last_[1]}};
   }
   std::optional<double> const before = touching_from(at_.from, towards), after = touching_from(at_.to, towards);

@@ -40,9 +40,9 @@ class crease_line {
  public:
   crease_line(ball_path path, bend const& at);
 
-  // Tells that the ball rests on a point at one end, all through the bend. The crease is pointed there. At the other
-  // end, the balls at these places come to it.
-  void end_on(QELposition const& tip, std::array<double, 2> const& last);
+  // Tells that the ball rests on a point at one end, all through the bend. The crease is pointed there. The balls at
+  // the places given are the last to come to either end.
+  void end_on(QELposition const& tip, std::array<double, 2> const& at_tip, std::array<double, 2> const& at_other_end);
 
   // Up to where the halves meet smoothly, or to the tip.
   QELinterval whole() const { return {-end_angle_, end_angle_}; }
@@ -74,6 +74,7 @@ class crease_line {
   double end_angle_ = 0.0;
   double tip_side_ = 0.0;
   QELposition tip_;
+  std::array<double, 2> at_tip_{};
   std::array<double, 2> last_;
   std::vector<double> angles_;
   std::vector<QELpar_pos> images_[2];

@@ -51,13 +51,19 @@ class swept_tip {
   }
 
   void lay_crease(ENTITY_LIST& blend_faces) {
-    // As far as the fork, the balls that turn about the tip come to it first.
     crease_line inner = crease_on(beside_tip), outer = crease_on(neighbours);
-    QELposition const fork = second_crossing();
-    double const at_fork = outer.angle_of(fork);
     double const at_tip = outer.ends_on_tip(1.0) ? outer.whole().end_pt() : outer.whole().start_pt();
-    // Beside a flat wall, all of these pass through the fork.
-    bool const is_parted = !same_point(fork, inner.point_at(-at_tip));
+    QELposition const far = inner.point_at(-at_tip);
+    // As far as the fork, the balls that turn about the tip come to the crease first.
+    QELposition const fork = second_crossing(reach(1));
+    if (dot(fork - tip(), far - tip()) <= QELresabs * distance(far, tip())) {
+      inner.end_on(tip(), last_to_cross(far), {0.0, 0.0});
+      if (inner.trace(inner.whole())) part_at_middle(inner, arriving_->end(), blend_faces);
+      return;
+    }
+    // Beside a flat wall, all of these pass through it.
+    bool const is_parted = !same_point(fork, far);
+    double const at_fork = outer.angle_of(fork);
     if (!outer.trace(QELinterval(at_fork) | at_tip)) return;
     if (is_parted && !inner.trace(QELinterval(at_fork) | -at_tip)) return;
     COEDGE const* const last = join_neighbours(fork);
@@ -168,15 +174,25 @@ class swept_tip {
     };
     crease_line line({blend_->radius(), {-reach(0) - neighbours_[0].length, reach(1) + neighbours_[1].length}, section},
                      {-reach(0), 0.0, reach(1)});
-    line.end_on(tip(), part == neighbours ? std::array{-reach(0), reach(1)} : std::array{0.0, 0.0});
+    std::array const joints{-reach(0), reach(1)};
+    line.end_on(tip(), joints, part == neighbours ? joints : std::array{0.0, 0.0});
     return line;
   }
 
-  // Where the last ball that turns about the tip passes through the plane between the halves again.
-  QELposition second_crossing() const {
-    v_bl_contacts const last = blend_->eval_section(range_.end_pt(), 1);
-    QELunit_vector const along = normalise(cross(last.normal, blend_->eval_section(middle_, 1).normal));
-    return tip() + 2.0 * dot(last.centre() - tip(), along) * along;
+  // Where a ball that turns about the tip passes through the plane between the halves again.
+  QELposition second_crossing(double t) const {
+    v_bl_contacts const slice = blend_->eval_section(middle_ + t, 1);
+    QELunit_vector const along = normalise(cross(slice.normal, blend_->eval_section(middle_, 1).normal));
+    return tip() + 2.0 * dot(slice.centre() - tip(), along) * along;
+  }
+
+  // Those that only just do so at the tip, if not all of them come to the crease.
+  std::array<double, 2> last_to_cross(QELposition const& far) const {
+    constexpr double first_share = 1e-3;  // In the very middle, there is no telling.
+    auto const ahead = [&](double t) { return dot(second_crossing(t) - tip(), far - tip()); };
+    double const first = first_share * reach(1);
+    double const last = bracketed_root(ahead, first, ahead(first), reach(1), ahead(reach(1)), 0.0);
+    return {-last * reach(0) / reach(1), last};
   }
 
   // Makes one edge of the ends of the two arcs, from the fork to the tip. Its coedge in the round after the tip is
