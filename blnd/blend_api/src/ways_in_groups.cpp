@@ -13,6 +13,7 @@
 #include "blnd/blend_api/src/marked_blends.hpp"
 #include "blnd/blend_api/src/odd_edges.hpp"
 #include "blnd/blend_api/src/patched_corners.hpp"
+#include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/request_under_way.hpp"
 #include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_api/src/ways_to_blend.hpp"
@@ -208,6 +209,13 @@ run_record run_in_groups(marked_blends& blends, std::vector<ENTITY_LIST> (*order
       [&] { return blends.attempt([&] { rounds_in_groups(blends, order(blends.entities), mitres).make(); }); });
 }
 
+void blend_uprights_first(BODY* body, ENTITY_LIST const& entities) {
+  marked_blends const parts(body, entities, /*walls_may_change=*/true, nullptr);
+  std::vector<ENTITY_LIST> const groups = order_with_uprights_first(entities);
+  if (groups.empty()) bl_sys_error(BL_UNFIN_SHEET);
+  rounds_in_groups(parts, groups, mitres_in_groups::are_passed).make();
+}
+
 }  // namespace
 
 bool have_odd_edges(marked_blends const& blends) {
@@ -264,12 +272,22 @@ bool have_short_uprights(marked_blends const& blends) {
 // The ball in a corner may have its place above a hole, and would rest on the rim of that.
 run_record run_uprights_first(marked_blends& blends) {
   if (!drilled_holes_are_near(blends.entities)) return run_in_groups(blends, order_with_uprights_first);
-  auto const in_groups = [](BODY* body, ENTITY_LIST const& entities) {
-    marked_blends const parts(body, entities, /*walls_may_change=*/true, nullptr);
-    rounds_in_groups(parts, order_with_uprights_first(entities), mitres_in_groups::are_passed).make();
-  };
-  return run_free_of_charge(
-      [&] { return blends.attempt([&] { blend_before_drilling(blends.body, blends.entities, in_groups); }); });
+  return run_free_of_charge([&] {
+    return blends.attempt([&] { blend_before_drilling(blends.body, blends.entities, blend_uprights_first); });
+  });
+}
+
+// So may a slot, as that of a clamp.
+bool have_short_uprights_near_recesses(marked_blends const& blends) {
+  return have_short_uprights(blends) && recesses_are_met(blends.entities, recess_widths::less_than_the_blend);
+}
+
+run_record run_uprights_first_past_recesses(marked_blends& blends) {
+  return run_free_of_charge([&] {
+    return blends.attempt([&] {
+      blend_past_recesses(blends.body, blends.entities, recess_widths::less_than_the_blend, blend_uprights_first);
+    });
+  });
 }
 
 }  // namespace qel

@@ -21,5 +21,7 @@ bool have_outgrown_edges(marked_blends const& blends);
 run_record run_outgrown_edges_last(marked_blends& blends);
 bool have_short_uprights(marked_blends const& blends);
 run_record run_uprights_first(marked_blends& blends);
+bool have_short_uprights_near_recesses(marked_blends const& blends);
+run_record run_uprights_first_past_recesses(marked_blends& blends);
 
 }  // namespace qel

@@ -144,6 +144,7 @@ constexpr way_to_blend ways_to_blend[] = {
     {"below the tops of arms", end_beside_lower_arms, run_below_arm_tops},
     {"outgrown edges last", have_outgrown_edges, run_outgrown_edges_last},
     {"uprights first", have_short_uprights, run_uprights_first},
+    {"uprights first, past recesses", have_short_uprights_near_recesses, run_uprights_first_past_recesses},
     {"with corners of another shape", would_change_corners, run_with_changed_corners, keeps_the_error, at_any_cost},
     {"at a coarser resolution", may_all_but_coincide, run_coarsely},
     {"with any starts and caps", have_found_no_cap, run_with_any_starts_and_caps},
