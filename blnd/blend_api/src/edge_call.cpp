@@ -387,7 +387,9 @@ class edge_call {
     taken_end_walls_.add(notes.taken_end_walls);
     rims_came_late_ = rims_came_late_ || made.rims_came_late;
     has_used_up_a_land_ = has_used_up_a_land_ || notes.has_used_up_a_land;
-    if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
+    // A part of the list would leave the others unblended.
+    bool const are_all = std::ranges::all_of(edges_.array(), [&](ENTITY* edge) { return edges.contains(edge); });
+    if (notes.has_used_up_a_network && !has_used_up_networks() && are_all) order_that_uses_some_up_ = edges;
     return made;
   }
 
