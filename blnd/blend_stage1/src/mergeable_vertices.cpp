@@ -136,8 +136,9 @@ class edge_pair {
   }
 
   bool merge() {
-    if (!kept()->geometry() || !going()->geometry() || is_bent_line()) return false;
+    if (!kept()->geometry() || !going()->geometry()) return false;
     if (bl_list_) reject_unlike_blends();
+    if (is_bent_line()) return false;
     for (EDGE* edge : {kept(), going()}) {
       if (curve_of(edge).param_range().length() > edge->param_range().length() + QELresnor) trim_edge_geom(edge);
     }
@@ -171,9 +172,11 @@ class edge_pair {
   EDGE* kept() const { return kept_->edge(); }
   EDGE* going() const { return going_->edge(); }
 
-  // As where a plane passes through the tip of a cone.
+  // As where a plane passes through the tip of a cone. Constant rounds go round that.
   bool is_bent_line() const {
-    return is_STRAIGHT(kept()->geometry()) && is_STRAIGHT(going()->geometry()) &&
+    auto const has_constant_round = [](EDGE const* edge) { return is_ATTRIB_CONST_ROUND(find_ffblend_attrib(edge)); };
+    return has_constant_round(kept()) && has_constant_round(going()) && is_STRAIGHT(kept()->geometry()) &&
+           is_STRAIGHT(going()->geometry()) &&
            !same_line(as<straight>(curve_of(kept())), as<straight>(curve_of(going())));
   }
 
