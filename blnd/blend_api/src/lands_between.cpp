@@ -71,8 +71,9 @@ double distance_between(EDGE const* first, EDGE const* second) {
   return least;
 }
 
+// Blends that just touch leave each other room.
 bool reach_each_other(EDGE const* first, EDGE const* second) {
-  return distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second);
+  return distance_between(first, second) < reach_of_blend(first) + reach_of_blend(second) - QELresabs;
 }
 
 // Whether neither of two equal blends can be made beside the other. A chamfer can be on what another has left of its
