@@ -89,11 +89,11 @@ class edge_call {
       return record_run([&] {
         std::vector<awaited_entity> feet;
         for (ENTITY* edge : edges_of(concave_edge_class)) feet.emplace_back(edge);
-        check_outcome(run_in_turn(edges_of(convex_edge_class)).result);
+        check_outcome(run_part_in_turn(edges_of(convex_edge_class)).result);
         if (std::ranges::any_of(feet, &awaited_entity::is_used_up)) bl_sys_error(BL_UNFIN_SHEET);
         ENTITY_LIST left;
         for (awaited_entity const& foot : feet) left.add(foot.pieces());
-        check_outcome(run_in_turn(left).result);
+        check_outcome(run_part_in_turn(left).result);
       });
     });
   }
@@ -387,10 +387,13 @@ class edge_call {
     taken_end_walls_.add(notes.taken_end_walls);
     rims_came_late_ = rims_came_late_ || made.rims_came_late;
     has_used_up_a_land_ = has_used_up_a_land_ || notes.has_used_up_a_land;
-    // A part of the list would leave the others unblended.
-    bool const are_all = std::ranges::all_of(edges_.array(), [&](ENTITY* edge) { return edges.contains(edge); });
-    if (notes.has_used_up_a_network && !has_used_up_networks() && are_all) order_that_uses_some_up_ = edges;
+    if (notes.has_used_up_a_network && !has_used_up_networks()) order_that_uses_some_up_ = edges;
     return made;
+  }
+  // What becomes of a part of the list tells nothing of the ways to make all of it.
+  run_record run_part_in_turn(ENTITY_LIST const& edges) const {
+    in_turn_notes notes;
+    return record_run([&] { return makers_.in_turn(edges, notes); });
   }
 
   ENTITY_LIST const& edges_;
