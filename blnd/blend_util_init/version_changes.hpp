@@ -117,6 +117,10 @@ inline bool slopes_cut_blends_off() { return version_at_least(17, 0, 0); }
 // Blends that reach past the mitres in which they meet are made apart, and meet in ridges. Before, they were refused.
 inline bool mitres_may_be_ridges() { return version_at_least(17, 0, 0); }
 
+// Where an edge has no room for the patches at both its ends, as through a plate that is thinner than two of its rounds
+// are wide, the corners are made apart, and their blends meet in ridges. Before, they were refused.
+inline bool patches_may_be_made_apart() { return version_at_least(17, 0, 0); }
+
 // Where the rounds of a rim and the fillets of a pad's foot have no room beside each other, and the land between them
 // is not equally wide on all sides, each side is made as if it went on straight. Before, the corners had steps or were
 // refused.

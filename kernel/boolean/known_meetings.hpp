@@ -19,4 +19,8 @@ class known_meetings : public counted_scope<known_meetings> {
 // As `int_surf_surf` gives it.
 std::shared_ptr<surf_surf_int const> meeting_of(surface const& first, surface const& second, QELbox const& box);
 
+// While one of these lives, faces of two copies may run smoothly into each other's surfaces, as a patch of the one does
+// into a round that both have. Where they cannot be told apart there, they do not meet.
+class copies_run_together : public counted_scope<copies_run_together> {};
+
 }  // namespace qel

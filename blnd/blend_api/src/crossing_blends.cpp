@@ -1,8 +1,10 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 
 #include <algorithm>
+#include <optional>
 
 #include "blnd/blend_api/src/filled_holes.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -11,6 +13,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/messages/boolean.hpp"
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/boolean/boolean_api.hpp"
@@ -67,9 +70,12 @@ void combine(BODY* tool, BODY* body, bool convex) {
   // Chamfers that all but coincide take millions. Those that can be told apart hardly ever take a twentieth of this.
   constexpr long most_slices = 100000;
   slice_limit const limit(most_slices);
+  std::optional<copies_run_together> patched;
+  if (crowded_patches_apart::any()) patched.emplace();
   auto const run = [&] { check_outcome(convex ? api_intersect(tool, body) : api_unite(tool, body)); };
   outcome const made = bulletin_block(run);
-  if (made.error_number() != BOOL_INCONSISTENT_RELATIONS) return check_outcome(made);
+  bool const may_be_found = patched && made.error_number() == INTERSECT_NO_CONVERGENCE;
+  if (made.error_number() != BOOL_INCONSISTENT_RELATIONS && !may_be_found) return check_outcome(made);
   auto const run_finely = [&] {
     {
       tolerance_scope const fine(QELresabs, fine_resolution);

@@ -8,6 +8,7 @@
 
 #include "blnd/blend_api/src/any_starts_and_caps.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/crowded_patches.hpp"
 #include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/in_turn_notes.hpp"
 #include "blnd/blend_api/src/low_steps.hpp"
@@ -243,6 +244,22 @@ class edge_call {
     return run_exactly([&] { return run_in_turn(reversed); });
   }
 
+  bool have_put_off_crowded_patches() const {
+    if (crowded_patches_apart::times_put_off() == crowded_patches_put_off_before_) return false;
+    bool have_room = false;
+    std::ignore = bulletin_block([&] {
+      check_outcome(makers_.mark());
+      have_room = has_each_room_alone(edges_);
+      bl_sys_error(BL_UNFIN_SHEET);  // to undo the marks
+    });
+    return have_room;
+  }
+  run_record run_with_crowded_patches_apart() {
+    crowded_patches_apart const apart;
+    run_record const made = run_exactly([&] { return run_in_turn(edges_); });
+    return made.result.ok() ? made : run_at_once();
+  }
+
   bool have_found_no_cap() const { return any_starts_and_caps::may_help(tried.told); }
   run_record run_with_any_starts_and_caps() {
     any_starts_and_caps const taken;
@@ -401,7 +418,9 @@ class edge_call {
   edge_blend_makers const& makers_;
   low_steps_settled const settled_;
   ends_below_arms_come_last const ends_come_last_;
+  crowded_patches_come_last const crowded_patches_come_last_;
   long const times_parted_before_ = touching_feet_joined::times_parted();
+  long const crowded_patches_put_off_before_ = crowded_patches_apart::times_put_off();
   long const times_put_off_before_ = ends_below_arms::times_put_off();
   long const times_passed_before_ = feet_end_where_touched::times_passed();
   retry_allowance::cost const spent_before_ = retry_allowance::spent_so_far();
@@ -450,6 +469,8 @@ constexpr way<edge_call> ways_to_round[] = {
     {"below the tops of arms", &edge_call::have_put_off_ends_below_arms, &edge_call::run_with_ends_below_arms,
      keeps_the_error, at_any_cost},
     {"with any starts and caps", &edge_call::have_found_no_cap, &edge_call::run_with_any_starts_and_caps},
+    {"with crowded patches apart", &edge_call::have_put_off_crowded_patches, &edge_call::run_with_crowded_patches_apart,
+     keeps_the_error, at_any_cost},
 };
 
 // Of chamfers, the caller gets the error of the first order. All at once is tried whatever the others have cost.

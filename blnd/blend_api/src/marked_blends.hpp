@@ -11,6 +11,7 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/cusped_fillets.hpp"
 #include "blnd/blend_api/src/low_steps.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_api/src/walled_ends.hpp"
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
@@ -56,6 +57,7 @@ class marked_blends {
   asked_blends const asked{entities};
   retry_allowance::cost const spent_before = retry_allowance::spent_so_far();
   long const corners_refused_before = corners_may_change::times_refused();
+  long const crowded_patches_put_off_before = crowded_patches_apart::times_put_off();
 
   // What some ways leave for those below them.
   blend_flaw flaw = blend_flaw::none;

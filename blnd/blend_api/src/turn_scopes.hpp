@@ -37,6 +37,21 @@ class ends_below_arms : public counted_scope<ends_below_arms> {
   static inline long times_put_off_ = 0;
 };
 
+// While a call has other ways left than to make crowded patches apart.
+class crowded_patches_come_last : public counted_scope<crowded_patches_come_last> {};
+// While they may be made so, after all else has failed.
+class crowded_patches_apart : public counted_scope<crowded_patches_apart> {
+ public:
+  static bool may_be_made() {
+    if (!any()) ++times_put_off_;
+    return any();
+  }
+  static long times_put_off() { return times_put_off_; }
+
+ private:
+  static inline long times_put_off_ = 0;
+};
+
 // The bodies that were solid when a call began to make its networks one after the other. Each fix checks that they
 // still are, where it has changed them. To ask that again for the next one would take a walk over the whole body.
 class solids_blended_in_turn {

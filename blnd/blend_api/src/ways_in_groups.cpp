@@ -8,6 +8,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/crowded_patches.hpp"
 #include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_api/src/later_holes.hpp"
 #include "blnd/blend_api/src/marked_blends.hpp"
@@ -39,6 +40,14 @@ bool may_need_no_patches(marked_blends const& blends) {
          });
 }
 
+// A patch there and another one leave each other no room on the edge between them. They can be made apart later on.
+bool has_room_only_apart(marked_blends const& blends, VERTEX const* corner) {
+  if (!patches_may_be_made_apart() || blends.tried.told.code() != BL_BAD_VBL_BNDRY) return false;
+  ENTITY_LIST joined = blends.entities;
+  joined.add(whole_corners(blends.entities));
+  return is_crowded_corner(corner, joined) && crowded_patches_apart::may_be_made();
+}
+
 // A patch between blends of one convexity is needed in any order, and so is a larger one. Only beside such has no
 // other way parted the corners of three.
 bool lacks_needed_patch(marked_blends const& blends) {
@@ -49,7 +58,7 @@ bool lacks_needed_patch(marked_blends const& blends) {
   for (EDGE* edge : edges_around(vertex)) {
     if (blends.entities.contains(edge)) around.add(edge);
   }
-  if (around.iteration_count() < 3) return false;
+  if (around.iteration_count() < 3 || has_room_only_apart(blends, vertex)) return false;
   std::optional<all_corners_parted> apart;
   if (have_larger_patches(blends.entities)) apart.emplace();
   return around.iteration_count() > 3 || !edges_mix_blends(around);

@@ -8,6 +8,7 @@
 #include "blnd/blend_api/edge_operations.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/src/covered_holes.hpp"
+#include "blnd/blend_api/src/crowded_patches.hpp"
 #include "blnd/blend_api/src/disc_rims.hpp"
 #include "blnd/blend_api/src/fixing_at_once.hpp"
 #include "blnd/blend_api/src/marked_blends.hpp"
@@ -16,6 +17,7 @@
 #include "blnd/blend_api/src/pad_lands.hpp"
 #include "blnd/blend_api/src/request_under_way.hpp"
 #include "blnd/blend_api/src/separate_blends.hpp"
+#include "blnd/blend_api/src/turn_scopes.hpp"
 #include "blnd/blend_api/src/ways_past_holes.hpp"
 #include "blnd/blend_api/src/ways_to_blend.hpp"
 #include "blnd/blend_attrib/blend_stops.hpp"
@@ -125,6 +127,63 @@ run_record run_mitres_apart(marked_blends& blends) {
     if (blend_mix_convexity.on()) mark_blend_vertices(blends.entities, joined);
     blend_stretches_apart(blends.body, joined, fix_part);
   });
+}
+
+namespace {
+
+// Two patches have no room on an edge between them, or other blends on a face.
+bool are_crowded(marked_blends const& blends) {
+  if (!may_retry() || !patches_may_be_made_apart() || crowded_patches_parted::any() || !may_be_ridges(blends) ||
+      have_failed_apart(blends.entities))
+    return false;
+  ENTITY_LIST joined = blends.entities;
+  if (blend_mix_convexity.on()) joined.add(whole_corners(blends.entities));
+  return have_crowded_patches(joined) && crowded_patches_apart::may_be_made();
+}
+
+}  // namespace
+
+bool are_crowded_patches(marked_blends const& blends) {
+  return blends.tried.told.code() == BL_BAD_VBL_BNDRY && are_crowded(blends);
+}
+
+bool may_be_crowded(marked_blends const& blends) {
+  return blends.tried.told.code() != BL_BAD_VBL_BNDRY && are_crowded(blends);
+}
+
+run_record run_crowded_patches_apart(marked_blends& blends) {
+  crowded_patches_parted const parted;
+  auto const run = [&](corner_order order) {
+    return blends.attempt([&] {
+      ENTITY_LIST joined = blends.entities;
+      if (blend_mix_convexity.on()) mark_blend_vertices(blends.entities, joined);
+      blend_crowded_patches_apart(blends.body, joined, order);
+    });
+  };
+  run_record made = run(corner_order::first_first);
+  if (!made.result.ok()) made = run(corner_order::last_first);
+  if (!made.result.ok()) note_failure_apart(blends.entities);
+  return made;
+}
+
+void fix_with_crowded_patches_apart(BODY* body, ENTITY_LIST const& entities) {
+  outcome const at_once = bulletin_block([&] { fix_at_once(body, entities); });
+  if (at_once.ok()) return;
+  marked_blends blends(body, entities, /*may_reshape=*/false, nullptr);
+  blends.tried.told.result = at_once;
+  if (!are_crowded_patches(blends) || !run_crowded_patches_apart(blends).result.ok()) check_outcome(at_once);
+}
+
+// What can be made in any other way keeps its shape.
+bool have_put_off_crowded_patches(marked_blends const& blends) {
+  return request_under_way::is_outermost() && !crowded_patches_come_last::any() && !crowded_patches_apart::any() &&
+         crowded_patches_apart::times_put_off() > blends.crowded_patches_put_off_before &&
+         has_each_room_alone(blends.entities);
+}
+
+run_record run_anew_with_crowded_patches_apart(marked_blends& blends) {
+  crowded_patches_apart const apart;
+  return blends.attempt([&] { fix_in_any_way(blends.body, blends.entities, blends.may_reshape); });
 }
 
 // They set out in one direction there, so that nothing fits between them.

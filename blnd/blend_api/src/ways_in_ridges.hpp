@@ -4,6 +4,8 @@
 
 namespace qel {
 
+class BODY;
+class ENTITY_LIST;
 class marked_blends;
 struct run_record;
 
@@ -17,6 +19,13 @@ run_record run_as_rings(marked_blends& blends);
 bool meet_in_mitres(marked_blends const& blends);
 bool may_meet_in_ridges(marked_blends const& blends);
 run_record run_mitres_apart(marked_blends& blends);
+bool are_crowded_patches(marked_blends const& blends);
+bool may_be_crowded(marked_blends const& blends);
+run_record run_crowded_patches_apart(marked_blends& blends);
+// As `fix_at_once`, or if a patch has no room, with such patches apart.
+void fix_with_crowded_patches_apart(BODY* body, ENTITY_LIST const& entities);
+bool have_put_off_crowded_patches(marked_blends const& blends);
+run_record run_anew_with_crowded_patches_apart(marked_blends& blends);
 bool lie_on_touching_outlines(marked_blends const& blends);
 run_record run_touching_outlines_apart(marked_blends& blends);
 bool cross_in_lone_corner(marked_blends const& blends);

@@ -48,11 +48,12 @@ run_record run_in_turn(marked_blends& blends) {
   if (meet_in_mitres(blends)) together.emplace();
   run_record made;
   made.result =
-      fix_by_networks({blends.body, blends.entities, blends.tried.told, blends.tried.allowance, fix_at_once,
+      fix_by_networks({blends.body, blends.entities, blends.tried.told, blends.tried.allowance,
+                       crowded_patches_apart::any() ? fix_all(fix_with_crowded_patches_apart) : fix_all(fix_at_once),
                        fix_parts_in_any_way(blends.may_reshape), [&](api_step fix) { return blends.attempt(fix); },
                        blends.failure_apart_is_final ? &blends.failed_apart : nullptr});
   // This says more than how the blends got into each other's way. But those that meet may still have room apart.
-  made.is_final = made.code() == BL_BLEND_TOO_BIG && !meet_in_mitres(blends);
+  made.is_final = made.code() == BL_BLEND_TOO_BIG && !meet_in_mitres(blends) && !may_be_crowded(blends);
   return made;
 }
 

@@ -53,6 +53,7 @@ constexpr way_to_blend ways_to_blend[] = {
     {"as asked", always, run_as_asked, tells_its_error},
     {"past close rims", crowd_rims_of_nuts, run_past_touching_rims},
     {"past low steps", come_to_low_steps, run_past_low_steps_on_whole_edges},
+    {"with crowded patches apart", are_crowded_patches, run_crowded_patches_apart, keeps_the_error, at_any_cost},
     {"each by itself", are_far_apart, run_by_themselves},
     {"round tight corners of tangent walls", need_tangent_walls, run_on_tangent_walls},
     {"over holes that were filled", have_filled_holes, run_over_filled_holes},
@@ -145,9 +146,12 @@ constexpr way_to_blend ways_to_blend[] = {
     {"outgrown edges last", have_outgrown_edges, run_outgrown_edges_last},
     {"uprights first", have_short_uprights, run_uprights_first},
     {"uprights first, past recesses", have_short_uprights_near_recesses, run_uprights_first_past_recesses},
+    {"with any crowded patches apart", may_be_crowded, run_crowded_patches_apart},
     {"with corners of another shape", would_change_corners, run_with_changed_corners, keeps_the_error, at_any_cost},
     {"at a coarser resolution", may_all_but_coincide, run_coarsely},
     {"with any starts and caps", have_found_no_cap, run_with_any_starts_and_caps},
+    {"with crowded patches apart after all", have_put_off_crowded_patches, run_anew_with_crowded_patches_apart,
+     keeps_the_error, at_any_cost},
 };
 
 }  // namespace

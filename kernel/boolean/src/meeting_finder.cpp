@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "kernel/base/errors.hpp"
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/boolean/known_meetings.hpp"
@@ -18,6 +19,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -95,6 +97,16 @@ bool is_copy(FACE const* face, FACE const* other) {
                                });
                              }) &&
          coincidence_of(face, other) == face_body_symmetric;
+}
+
+// Whether the face goes over smoothly into one on the surface of the other, as a patch does into a round that a copy of
+// the body has, too.
+bool runs_into_surface_of(FACE const* face, FACE const* other) {
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* side) {
+    FACE const* const next = side->partner() ? side->partner()->face() : nullptr;
+    return next && next != face && surface_of(next).type() == surface_of(other).type() &&
+           is_smooth_convexity(bl_edge_mid_convex(side->edge())) && surface_of(next) == surface_of(other);
+  });
 }
 
 }  // namespace
@@ -396,7 +408,14 @@ void meeting_finder::add_face_arcs(face_pair const& pair) {
 
   QELbox const box = enlarge_box(get_face_box(pair.tool), QELresabs) & enlarge_box(get_face_box(pair.blank), QELresabs);
   if (box.empty()) return;
-  auto const lines = meeting_of(tool, blank, enlarge_box(box, box_margin * box.diagonal() + QELresfit));
+  std::shared_ptr<surf_surf_int const> lines;
+  outcome const found =
+      trap_errors([&] { lines = meeting_of(tool, blank, enlarge_box(box, box_margin * box.diagonal() + QELresfit)); });
+  // Near the edge where the one runs into the surface of the other, they cannot be told apart.
+  if (copies_run_together::any() && found.error_number() == INTERSECT_NO_CONVERGENCE &&
+      (runs_into_surface_of(pair.tool, pair.blank) || runs_into_surface_of(pair.blank, pair.tool)))
+    return;
+  check_outcome(found);
   for (surf_surf_int const& line : records_of(lines.get())) add_line_arcs(pair, line);
 }
 
