@@ -214,8 +214,8 @@ inline bool blends_pass_behind_thin_lugs() { return version_at_least(17, 0, 0); 
 // the other one could come first, and leave the less of the land the wider it was.
 inline bool lands_used_up_end_in_ridges() { return version_at_least(17, 0, 0); }
 
-// Where some networks leave each other no place and meet in a ridge, so do others that would cross, if one of them has
-// room alone. Before, one could rest on what another had left of a face, as their order had it.
+// Where some networks leave each other no place and meet in a ridge, so do others that would cross. Before, one
+// could rest on what another had left of a face, as their order had it.
 inline bool all_that_cross_meet_in_ridges() { return version_at_least(17, 0, 0); }
 
 // A chamfer of the extended interface goes on over a smooth edge that it comes to beside the end of its own, as a round

@@ -45,24 +45,11 @@ ENTITY_LIST crossing_earlier_ones(ENTITY_LIST const& entities) {
   return later;
 }
 
-// Whether its blend would not come to any other edge of a face that it shares with the other one.
-bool has_room_alone(EDGE* edge, EDGE const* other) {
-  double const reach = reach_of_blend(edge);
-  QELposition const middle = edge_mid_pos(edge);
-  return std::ranges::none_of(faces_of(edge), [&](FACE* face) {
-    return other->coedge(face) && std::ranges::any_of(edges_of(face), [&](EDGE const* bound) {
-             return bound != edge && closest_point_on_edge(bound, middle).distance < reach;
-           });
-  });
-}
-
-// Those that would rest on what one before them has left of a face, though one of the two has room there alone. In
-// another order it would be that one.
+// Those that would rest on what one before them has left of a face. In another order it would be that one.
 ENTITY_LIST resting_on_earlier_ones(ENTITY_LIST const& entities) {
   ENTITY_LIST later;
   any_crossing_pair(entities, [&](EDGE* first, EDGE* second) {
     if (later.contains(first) || later.contains(second)) return false;
-    if (!has_room_alone(first, second) && !has_room_alone(second, first)) return false;
     ENTITY_LIST one, other;
     find_network(first, one, entities);
     if (one.contains(second)) return false;
