@@ -350,6 +350,10 @@ inline bool convexities_keep_their_order() { return version_at_least(17, 0, 0); 
 // Before, it ran on.
 inline bool chains_end_before_older_unlisted_edges() { return version_at_least(17, 0, 0); }
 
+// Where caps have left out a part of an edge, and still do so when they come from close by, they are sought right
+// beside the blend. Before, that was refused.
+inline bool caps_are_sought_right_beside_blends() { return version_at_least(17, 0, 0); }
+
 // Where the first of convex and concave blends use up an edge at the end of a chain, the rest of that ends as it does
 // beside a narrower one. Before, they were refused, or made in the opposite order.
 inline bool chains_may_lose_their_end() { return version_at_least(17, 0, 0); }

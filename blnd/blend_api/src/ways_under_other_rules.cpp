@@ -85,6 +85,9 @@ bool were_cut_short(marked_blends const& blends) { return blends.tried.latest.cu
 
 run_record run_with_near_caps(marked_blends& blends) {
   cap_region::confinement const close_by;
+  run_record const made = blends.run_at_once();
+  if (made.result.ok() || !caps_are_sought_right_beside_blends()) return made;
+  option_scope const right_beside{bl_cap_box_factor, 1.0};
   return blends.run_at_once();
 }
 
