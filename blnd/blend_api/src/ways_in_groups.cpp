@@ -278,12 +278,16 @@ bool have_short_uprights(marked_blends const& blends) {
          !order_with_uprights_first(blends.entities).empty();
 }
 
-// The ball in a corner may have its place above a hole, and would rest on the rim of that.
+// The ball in a corner may have its place above a hole, and would rest on the rim of that. But where a hole cuts an
+// edge short, the blends may need it.
 run_record run_uprights_first(marked_blends& blends) {
-  if (!drilled_holes_are_near(blends.entities)) return run_in_groups(blends, order_with_uprights_first);
-  return run_free_of_charge([&] {
-    return blends.attempt([&] { blend_before_drilling(blends.body, blends.entities, blend_uprights_first); });
-  });
+  if (drilled_holes_are_near(blends.entities)) {
+    run_record const drilled_later = run_free_of_charge([&] {
+      return blends.attempt([&] { blend_before_drilling(blends.body, blends.entities, blend_uprights_first); });
+    });
+    if (drilled_later.result.ok()) return drilled_later;
+  }
+  return run_in_groups(blends, order_with_uprights_first);
 }
 
 // So may a slot, as that of a clamp.
