@@ -2,11 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "kernel/base/maths.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -104,6 +108,8 @@ std::optional<QELposition> point_across(station const& place, int side, double r
 
 double blend_section::width() const { return std::max(distance(on_edge, feet[0]), distance(on_edge, feet[1])); }
 
+int side_of(COEDGE const* coedge) { return coedge->sense() == FORWARD ? 0 : 1; }
+
 std::optional<blend_section> section_at(sized_blend const& blend, double share) {
   station const place(blend, share);
   if (!blend.chamfer) return round_section(place, blend.sizes[0]);
@@ -139,9 +145,30 @@ double reach_of(sized_blend const& blend, double share) {
 
 QELposition point_on(EDGE const* edge, double share) { return edge_param_pos(edge, param_at(edge, share)); }
 
+double nearest_share(EDGE const* edge, EDGE const* other) {
+  constexpr int places = 64;
+  double nearest = 0, least = std::numeric_limits<double>::infinity();
+  for (int place = 0; place <= places; ++place) {
+    double const share = static_cast<double>(place) / places;
+    double const away = closest_point_on_edge(other, point_on(edge, share)).distance;
+    if (away < least) least = away, nearest = share;
+  }
+  return nearest;
+}
+
 QELposition point_beside(COEDGE const* coedge, double distance) {
   QELvector const inwards = coedge_mid_norm(coedge) * coedge_mid_dir(coedge);
   return coedge_mid_pos(coedge) + distance * inwards;
+}
+
+bool is_on(FACE const* face, QELposition const& point) {
+  return distance(point, find_cls_ptto_face(point, face)) < QELresabs;
+}
+
+ellipse const* circle_of(EDGE const* edge) {
+  if (!is_ELLIPSE(edge->geometry())) return nullptr;
+  ellipse const& path = as<ellipse>(edge->geometry()->equation());
+  return path.circular() ? &path : nullptr;
 }
 
 }  // namespace stress

@@ -13,6 +13,7 @@ namespace qel {
 class COEDGE;
 class EDGE;
 class FACE;
+class ellipse;
 
 namespace stress {
 
@@ -34,6 +35,9 @@ struct blend_section {
   double width() const;  // From the edge to the farther foot.
 };
 
+// The index, in the arrays above, of what belongs to the face beside a coedge.
+int side_of(COEDGE const* coedge);
+
 // Nothing where no ball rests on the two surfaces, or no chord reaches them.
 std::optional<blend_section> section_at(sized_blend const& blend, double share);
 
@@ -46,8 +50,16 @@ double reach_of(sized_blend const& blend, double share);
 
 QELposition point_on(EDGE const* edge, double share);
 
+// At which the edge comes nearest to another one.
+double nearest_share(EDGE const* edge, EDGE const* other);
+
 // On the face beside the middle of the coedge.
 QELposition point_beside(COEDGE const* coedge, double distance);
+
+bool is_on(FACE const* face, QELposition const& point);
+
+// Null if the edge is no arc of a circle.
+ellipse const* circle_of(EDGE const* edge);
 
 }  // namespace stress
 
