@@ -38,8 +38,10 @@ replaced_edges::replaced_edges(ENTITY_LIST const& blended, bool with_corners)
     : beside_convex_(new LOP_PROTECTED_LIST), beside_concave_(new LOP_PROTECTED_LIST) {
   if (!with_corners && !meet_in_pairs(blended)) return;
   ENTITY_LIST convex, concave;
-  for (EDGE* edge : blended.array<EDGE>())
-    (blend_edge_convexity(edge) == convex_edge_class ? convex : concave).add(faces_of(edge));
+  for (ENTITY const* entity : blended) {
+    if (auto const* const edge = entity_cast<EDGE>(entity))
+      (blend_edge_convexity(edge) == convex_edge_class ? convex : concave).add(faces_of(edge));
+  }
   beside_convex_->add_ent(convex);
   beside_concave_->add_ent(concave);
   for (ENTITY_LIST const* faces : {&convex, &concave}) {

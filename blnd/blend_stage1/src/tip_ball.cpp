@@ -88,9 +88,9 @@ std::optional<ball_beside_edge> ball_beside(EDGE const* edge, ATTRIB_CONST_ROUND
 }  // namespace
 
 void part_edges_at_tips(ENTITY_LIST& blends) {
-  for (ATTRIB_CONST_ROUND* round : ENTITY_LIST(blends).array<ATTRIB_CONST_ROUND>()) {
-    if (!is_ATTRIB_CONST_ROUND(round)) continue;
-    EDGE* const edge = round->blended_edge();
+  for (ENTITY* blend : blends.array()) {
+    auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(blend);
+    EDGE* const edge = round ? round->blended_edge() : nullptr;
     if (!edge || !edge->geometry()) continue;
     std::optional<ball_beside_edge> const ball =
         ball_beside(edge, *round, blend_edge_convexity(edge) == convex_edge_class);
@@ -106,8 +106,9 @@ void part_edges_at_tips(ENTITY_LIST& blends) {
 }
 
 std::unique_ptr<segend> section_at_tip(COEDGE const* half, ENTITY_LIST const& blends) {
-  for (ATT_BL_CR const* ball : blends.array<ATT_BL_CR>()) {
-    bl_parent_seq_info const* const parent = is_ATT_BL_CR(ball) ? ball->parent_seq() : nullptr;
+  for (ENTITY const* blend : blends) {
+    auto const* const ball = entity_cast<ATT_BL_CR>(blend);
+    bl_parent_seq_info const* const parent = ball ? ball->parent_seq() : nullptr;
     if (!parent || !parent->joins_next || !ball->sheet_face(0)) continue;
     blend_edge const* const first = parent->seq_edge;
     support_entity const *const left = ball->support_chain(), *const right = left->next();
