@@ -102,7 +102,9 @@ void write_int(int value) { write_number(value); }
 
 void write_real(double value) {
   if (!std::isfinite(value)) sys_error(MODEL_UNSAVABLE_VALUE);
-  write_number(value);
+  if (!digests_for_shared_objects::any()) return write_number(value);
+  // Nobody reads it, and to find the digits takes many times as long.
+  output().append(reinterpret_cast<char const*>(&value), sizeof value);
 }
 
 void write_reals(std::span<double const> values) {
