@@ -225,8 +225,9 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
                        opt_ref<ENTITY_LIST const> blended) {
   QEL_TRACE(blend3_module_header, 10, "blend_stage_three: \n");
   if (!graph || !graph->wire() || !graph->wire()->coedge()) sys_error(BL_EMPTY_INT_GRAPH);
-  // Tidying the sheet loses the attributes.
-  bool const spans_entities = attributes && std::ranges::any_of(*attributes, [](ENTITY const* att) {
+  // Tidying the sheet loses the attributes. A blend between entities may also stand in for those of the listed edges.
+  bool const spans_entities = attributes && blended && !std::ranges::all_of(*blended, is_a<EDGE>) &&
+                              std::ranges::any_of(*attributes, [](ENTITY const* att) {
                                 auto const* const blend = entity_cast<ATT_BL_ENT_ENT>(att);
                                 return blend && !blend->parent_seq();
                               });
