@@ -59,6 +59,17 @@ std::optional<QELposition> leap_between(int_cur const& shape, curve_point from, 
   return worst < most_swerve ? std::nullopt : std::optional(from.position);
 }
 
+// The search may also have strayed along the other branch in the middle of a span, and back.
+std::optional<QELposition> stray_between(int_cur const& shape, curve_point const& from, curve_point const& to) {
+  constexpr double most_detour = 4.0;  // More than that of three quarters of a circle.
+  double const allowed = most_detour * distance(from.position, to.position) + 10.0 * QELresabs;
+  for (double const share : {0.5, 0.25, 0.75}) {
+    QELposition const point = shape.evaluate(std::lerp(from.t, to.t, share), {}, 0);
+    if (distance(from.position, point) + distance(point, to.position) > allowed) return point;
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 double most_departure(double fitol) { return 4.0 * fitol + QELresabs; }
@@ -72,8 +83,11 @@ std::optional<QELposition> find_leap(int_cur const& shape, QELinterval const& ra
     if (last && t <= last->t) return std::nullopt;
     std::optional<QELposition> leap;
     if (last && spans_gap(*last, point_at(fit, t, -1))) return last->position;
-    if (last && swerve(*last, point_at(fit, t, -1)) > first_sign)
-      leap = leap_between(shape, point_at(shape, last->t, 1), point_at(shape, t, -1));
+    if (last && swerve(*last, point_at(fit, t, -1)) > first_sign) {
+      curve_point const from = point_at(shape, last->t, 1), to = point_at(shape, t, -1);
+      leap = leap_between(shape, from, to);
+      if (!leap) leap = stray_between(shape, from, to);
+    }
     last = point_at(fit, t, 1);
     return leap;
   };
