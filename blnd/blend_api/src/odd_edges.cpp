@@ -449,6 +449,15 @@ std::vector<ENTITY_LIST> order_with_uprights_first(ENTITY_LIST const& blended) {
     return edge->length() < 2 * find<ATTRIB_CONST_ROUND>(edge)->radius() - QELresabs &&
            std::ranges::count_if(corners, meets_others) > 1;
   };
+  // The others could not go on round its end if its own round left nothing of them.
+  auto const uses_up_others = [&](rounded_corner const& corner) {
+    auto const upright = std::ranges::find_if(corner.edges, [&](EDGE const* edge) { return outer.contains(edge); });
+    return corner.has_patch() && upright != corner.edges.end() && std::ranges::all_of(corner.edges, [&](EDGE* edge) {
+             VERTEX const* const far_end = edge->other_vertex(corner.vertex);
+             return edge == *upright ||
+                    closest_point_on_edge(*upright, far_end->position()).distance < reach_of_blend(*upright);
+           });
+  };
   // Beside an earlier network, it matters which of the two comes first.
   auto const comes_second = [](EDGE const* edge) {
     return std::ranges::any_of(faces_of(edge), [](FACE const* side) {
@@ -458,7 +467,7 @@ std::vector<ENTITY_LIST> order_with_uprights_first(ENTITY_LIST const& blended) {
     });
   };
   if (outer.empty() || std::ranges::any_of(corners, has_two) || std::ranges::any_of(outer.array<EDGE>(), has_no_room) ||
-      std::ranges::any_of(others.array<EDGE>(), comes_second))
+      std::ranges::any_of(corners, uses_up_others) || std::ranges::any_of(others.array<EDGE>(), comes_second))
     return {};
   return {inner, outer, others};
 }
