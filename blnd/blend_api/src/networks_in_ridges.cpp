@@ -60,8 +60,10 @@ ENTITY_LIST resting_on_earlier_ones(ENTITY_LIST const& entities) {
   return later;
 }
 
-// Answers the networks that the others leave no room for.
-ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
+// Answers the networks that the others leave no room for. Those that earlier ones have left so far all meet in ridges.
+enum class networks_asked_for { all, left_by_others };
+ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind,
+                          networks_asked_for which) {
   auto const fix = [&](ENTITY_LIST const& network) {
     asked_blends const asked(network);
     // A patch joins all the sequences that meet in it.
@@ -76,6 +78,14 @@ ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST
     for (ENTITY* entity : left) lose_attribs<ATTRIB_BLEND>(entity);
   }
   entities = without(entities, left);
+  auto const leave_those_that_rest = [&] {
+    bool const are_ridges_needed = which == networks_asked_for::left_by_others || !left.empty();
+    if (!are_ridges_needed || !all_that_cross_meet_in_ridges()) return;
+    ENTITY_LIST const resting = resting_on_earlier_ones(entities);
+    entities = without(entities, resting);
+    left.add(resting);
+  };
+  leave_those_that_rest();
   while (true) {
     progress made;
     outcome const result = bulletin_block([&] { fix_in_parts(entities, find_network, fix, made); });
@@ -85,10 +95,7 @@ ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST
     entities = without(entities, network);
     if (entities.empty() || network.empty() || !is_of_kind(network, kind)) check_outcome(result);
     left.add(network);
-    if (!all_that_cross_meet_in_ridges()) continue;
-    ENTITY_LIST const resting = resting_on_earlier_ones(entities);
-    entities = without(entities, resting);
-    left.add(resting);
+    leave_those_that_rest();
   }
 }
 
@@ -164,8 +171,9 @@ void fix_in_ridges(failed_request const& request) {
   divide_chains(request.entities);
   auto const fix = [&](ENTITY_LIST const& entities, edge_convexity_class kind) {
     if (entities.empty()) return;
+    networks_asked_for which = networks_asked_for::all;
     fix_crossing_blends(request.body, entities, kind == convex_edge_class, [&](BODY* body, ENTITY_LIST const& asked) {
-      return fix_what_fits(request, body, asked, kind);
+      return fix_what_fits(request, body, asked, kind, std::exchange(which, networks_asked_for::left_by_others));
     });
   };
   ENTITY_LIST left = request.entities;
@@ -196,8 +204,10 @@ void fix_in_ridges_across(failed_request const& request) {
         std::erase_if(filled, is_open);
       },
       [&](BODY* body, ENTITY_LIST const& entities) {
+        networks_asked_for which = networks_asked_for::all;
         fix_crossing_blends(body, entities, /*convex=*/true, [&](BODY* part, ENTITY_LIST const& asked) {
-          return fix_what_fits(request, part, asked, convex_edge_class);
+          return fix_what_fits(request, part, asked, convex_edge_class,
+                               std::exchange(which, networks_asked_for::left_by_others));
         });
       });
   // Otherwise a fillet would be left hanging in the air where the body beneath it has been cut away.
