@@ -136,6 +136,12 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, blend_fixe
       ENTITY_LIST part;
       find_part(entity, part, all->list());
       if (is_foot) close_ring(entity, part);
+      // Of a network of both convexities, the first may have its place where another one has lost it.
+      auto const has_no_place = [&](awaited_blend const& each) {
+        return part.contains(each.entity.pieces().first()) && each.places.are_taken(each.entity.pieces());
+      };
+      at.has_no_place = part.iteration_count() > 1 && std::ranges::any_of(asked, has_no_place);
+      if (at.has_no_place) bl_sys_error(BL_BLEND_TOO_BIG, part.first());
       begun.add(part);
       if (keep_ends_in_place(asked, part, follow_corners)) at.moved_corner = true;
       if (!were_sharp || !unmark_smooth_edges(part)) fix_part(part);
