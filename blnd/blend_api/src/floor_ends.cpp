@@ -9,6 +9,7 @@
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
+#include "blnd/blend_api/src/joined_parts.hpp"
 #include "blnd/blend_api/src/opposed_corners.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
@@ -26,12 +27,22 @@ namespace qel {
 namespace {
 
 struct floor_end {
+  EDGE *foot, *upright;
   QELposition corner;  // of the wall and the end of its floor
   QELunit_vector up, onwards, into_wall;
   double thickness;  // of the wall
   double breadth;    // of the floor
   double radius;
+
+  // A ball that is higher than the wall would not touch the upright round.
+  bool is_below_top() const { return radius < upright->length() + QELresabs; }
 };
+
+// How much of the foot the round of the upright edge takes away. Its ball rests on the far edge of a thin wall.
+double reach_along_foot(floor_end const& end) {
+  double const depth = std::min(end.thickness, end.radius);
+  return std::sqrt(depth * (2.0 * end.radius - depth));
+}
 
 // The one edge at the corner that is not blended, if the other two have rounds of this radius.
 EDGE* sharp_edge_at(VERTEX const* corner, double radius, ENTITY_LIST const& blended) {
@@ -48,8 +59,7 @@ EDGE* sharp_edge_at(VERTEX const* corner, double radius, ENTITY_LIST const& blen
   return sharp;
 }
 
-std::optional<floor_end> floor_end_at(EDGE const* upright, blend_end bottom, double radius,
-                                      ENTITY_LIST const& blended) {
+std::optional<floor_end> floor_end_at(EDGE* upright, blend_end bottom, double radius, ENTITY_LIST const& blended) {
   VERTEX const* const corner = bottom == at_start ? upright->start() : upright->end();
   VERTEX const* const top = bottom == at_start ? upright->end() : upright->start();
   EDGE const* const below = sharp_edge_at(corner, radius, blended);
@@ -59,7 +69,8 @@ std::optional<floor_end> floor_end_at(EDGE const* upright, blend_end bottom, dou
     std::vector<EDGE*> const around = edges_around(vertex);
     return *std::ranges::find_if(around, [&](EDGE const* edge) { return edge != upright && edge != sharp; });
   };
-  EDGE const *const foot = third_edge(corner, below), *const rim = third_edge(top, above);
+  EDGE* const foot = third_edge(corner, below);
+  EDGE const* const rim = third_edge(top, above);
   auto const away_from = [](VERTEX const* vertex, EDGE const* edge) {
     return edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
   };
@@ -72,23 +83,21 @@ std::optional<floor_end> floor_end_at(EDGE const* upright, blend_end bottom, dou
       blend_edge_convexity(foot) == concave_edge_class &&
       std::ranges::all_of(std::initializer_list<EDGE const*>{upright, rim, below},
                           [](EDGE const* edge) { return blend_edge_convexity(edge) == convex_edge_class; });
+  if (!is_square || !is_foot) return std::nullopt;
+  floor_end const end{foot,      upright,         corner->position(), up,    onwards,
+                      into_wall, above->length(), below->length(),    radius};
   // Rounds wider than their wall is long use up each other's upright edge, and just as wide ones all of a square wall.
-  double const length = foot->length(), height = upright->length();
-  bool const has_room = radius < length + QELresabs && (radius < length - QELresabs || radius < height - QELresabs);
-  if (!is_square || !is_foot || !has_room) return std::nullopt;
-  return floor_end{corner->position(), up, onwards, into_wall, above->length(), below->length(), radius};
+  double const length = foot->length(), height = upright->length(), reach = reach_along_foot(end);
+  bool const has_room = reach < length + QELresabs && (reach < length - QELresabs || radius < height - QELresabs);
+  return has_room ? std::optional(end) : std::nullopt;
 }
 
-std::vector<floor_end> floor_ends_of(ENTITY_LIST const& blended, bool only_past_ends) {
+std::vector<floor_end> floor_ends_of(ENTITY_LIST const& blended) {
   std::vector<floor_end> found;
-  for (ENTITY const* entity : blended) {
-    auto const* const edge = entity_cast<EDGE>(entity);
+  for (ENTITY* entity : blended) {
+    auto* const edge = entity_cast<EDGE>(entity);
     ATTRIB_CONST_ROUND const* const round = edge ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
     if (!round || edge->start() == edge->end()) continue;
-    // The ball leaves the ridge as far before the end of the floor as twice the height of the wall is more than three
-    // radii. Higher than the wall, it would not touch the upright round.
-    double const height = distance(edge->start_pos(), edge->end_pos()), radius = round->radius();
-    if ((only_past_ends && 3.0 * radius <= 2.0 * height) || radius > height + QELresabs) continue;
     for (blend_end const bottom : {at_start, at_end}) {
       if (auto const end = floor_end_at(edge, bottom, round->radius(), blended)) found.push_back(*end);
     }
@@ -164,6 +173,21 @@ void blend_fillets_last(BODY* copy, ENTITY_LIST const& marked, fix_all const& bl
   blend(copy, in_fixing_order(copy, feet));
 }
 
+// Of the walls whose upright rounds leave the fillet nothing of the foot between them, one upright each, and the other.
+std::pair<ENTITY_LIST, ENTITY_LIST> uprights_without_foot(std::vector<floor_end> const& ends) {
+  ENTITY_LIST one, other;
+  for (auto end = ends.begin(); end != ends.end(); ++end) {
+    auto const opposite = std::find_if(std::next(end), ends.end(), [&](floor_end const& each) {
+      return each.foot == end->foot &&
+             reach_along_foot(each) + reach_along_foot(*end) > each.foot->length() - QELresabs;
+    });
+    if (opposite == ends.end()) continue;
+    one.add(end->upright);
+    other.add(opposite->upright);
+  }
+  return {one, other};
+}
+
 // Whether one comes before an upright round that it meets.
 bool is_any_fillet_first(ENTITY_LIST const& blended) {
   return std::ranges::any_of(blended, [&](ENTITY* entity) {
@@ -177,16 +201,29 @@ bool is_any_fillet_first(ENTITY_LIST const& blended) {
 }  // namespace
 
 bool pass_the_end_of_their_floor(ENTITY_LIST const& blended) {
-  return !floor_ends_of(blended, /*only_past_ends=*/true).empty() && !is_any_fillet_first(blended);
+  // The ball leaves the ridge as far before the end of the floor as twice the height of the wall is more than three
+  // radii.
+  auto const is_past_end = [](floor_end const& end) {
+    return end.is_below_top() && 3.0 * end.radius > 2.0 * end.upright->length();
+  };
+  return std::ranges::any_of(floor_ends_of(blended), is_past_end) && !is_any_fillet_first(blended);
 }
 
 bool go_round_wall_on_floor(ENTITY_LIST const& blended) {
   constexpr int sides = 4;
-  return blended.iteration_count() == sides && floor_ends_of(blended, /*only_past_ends=*/false).size() == 2;
+  if (blended.iteration_count() != sides) return false;
+  std::vector<floor_end> const ends = floor_ends_of(blended);
+  return std::ranges::count_if(ends, &floor_end::is_below_top) == 2 || !uprights_without_foot(ends).first.empty();
 }
 
 void blend_on_longer_floors(BODY* body, ENTITY_LIST const& blended, fix_all const& blend) {
-  std::vector<floor_end> const ends = floor_ends_of(blended, /*only_past_ends=*/false);
+  std::vector<floor_end> ends = floor_ends_of(blended);
+  if (auto const [one, other] = uprights_without_foot(ends); !one.empty()) {
+    auto const blend_one_end = [&](BODY* copy, ENTITY_LIST const& part) { blend_on_longer_floors(copy, part, blend); };
+    return fix_and_intersect(body, without(blended, other), without(blended, one), blend_one_end);
+  }
+  std::erase_if(ends, [](floor_end const& end) { return !end.is_below_top(); });
+  if (ends.empty()) return blend(body, blended);
   auto const lengthen = [&](BODY* copy) {
     for (floor_end const& end : ends) lengthen_floor(end, copy);
   };
