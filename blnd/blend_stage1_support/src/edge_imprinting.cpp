@@ -249,9 +249,9 @@ void change_point_search::search(double from, double to, bool beyond_end) {
 }
 
 // Whether the face draws back from the line of its edge beyond either end, as a triangle does, so that there is nothing
-// there to roll on to.
+// there to roll on to. Its surface may end there, too.
 bool draws_back(COEDGE const* coedge) {
-  constexpr double square = -0.1;  // Or nearly so.
+  constexpr double square = -1e-6;  // But for rounding.
   return dot(coedge_end_dir(coedge), coedge_start_dir(coedge->next())) < square ||
          dot(coedge_end_dir(coedge->previous()), coedge_start_dir(coedge)) < square;
 }
