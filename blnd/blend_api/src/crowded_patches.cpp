@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/crossing_springs.hpp"
 #include "blnd/blend_api/src/fixing_at_once.hpp"
 #include "blnd/blend_api/src/joined_parts.hpp"
 #include "blnd/blend_api/src/ways_to_blend.hpp"
@@ -41,13 +42,7 @@ constexpr int most_edges = 200;  // There may be a copy of the body for each cor
 double taken_at(COEDGE const* side, blend_end end, ENTITY_LIST const& blended) {
   COEDGE const* const next = end == at_start ? side->previous() : side->next();
   if (!next || !blended.contains(next->edge())) return 0.0;
-  QELunit_vector const along = end == at_start ? coedge_start_dir(side) : -coedge_end_dir(side);
-  QELunit_vector const next_way = end == at_start ? -coedge_end_dir(next) : coedge_start_dir(next);
-  QELposition const corner = end == at_start ? coedge_start_pos(side) : coedge_end_pos(side);
-  QELvector const turn = end == at_start ? cross(along, next_way) : cross(next_way, along);
-  double const sine = dot(turn, sg_get_face_normal(side->face(), corner));
-  if (sine < QELresnor) return 0.0;
-  return std::max(0.0, (reach_of_blend(next->edge()) + reach_of_blend(side->edge()) * dot(along, next_way)) / sine);
+  return length_up_to_crossing(side, end);
 }
 
 // Whether the patch at one end takes up the whole edge. Then it has no room even by itself.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blnd/blend_api/src/crossing_springs.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -51,18 +52,34 @@ double length_taken_at(VERTEX const* corner, EDGE const* edge) {
   return taken;
 }
 
+// Whether no other blend of the corner comes to the joint of the halves. In a sharp corner of a face, one that goes
+// past the end of the edge still crosses the halves farther up, and would have to go on over the square end of the
+// first.
+bool leave_joint_free(VERTEX const* corner, EDGE const* edge, double length_up_to_joint) {
+  return std::ranges::none_of(coedges_of(edge), [&](COEDGE const* side) {
+    blend_end const end = side->start() == corner ? at_start : at_end;
+    EDGE const* const next = (end == at_start ? side->previous() : side->next())->edge();
+    return find<ATTRIB_CONST_ROUND>(next) && length_up_to_crossing(side, end) > length_up_to_joint;
+  });
+}
+
 }  // namespace
 
 double room_in_halves(EDGE const* edge) {
   if (!can_be_parted(edge)) return 0.0;
-  return edge->length() / (length_taken_at(edge->start(), edge) + length_taken_at(edge->end(), edge));
+  double const length = edge->length();
+  double const first = length_taken_at(edge->start(), edge), last = length_taken_at(edge->end(), edge);
+  double const joint = 0.5 * (length + first - last);
+  return leave_joint_free(edge->start(), edge, joint) && leave_joint_free(edge->end(), edge, length - joint)
+             ? length / (first + last)
+             : 0.0;
 }
 
 double room_before_joint(EDGE* edge, VERTEX const* corner) {
   EDGE const* const next = find_next_smooth_edge(edge, edge->start() == corner);
-  return next && next != edge && find<ATTRIB_CONST_ROUND>(next) && can_be_parted(edge)
-             ? edge->length() / length_taken_at(corner, edge)
-             : 0.0;
+  if (!next || next == edge || !find<ATTRIB_CONST_ROUND>(next) || !can_be_parted(edge)) return 0.0;
+  double const length = edge->length(), taken = length_taken_at(corner, edge);
+  return leave_joint_free(corner, edge, 0.5 * (length + taken)) ? length / taken : 0.0;
 }
 
 EDGE* halved_blends::begin(EDGE* edge, VERTEX const* corner) {
