@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -27,7 +28,14 @@ bool are_alike(std::vector<EDGE*> const& edges) {
       edges, [&](EDGE const* edge) { return blend_edge_convexity(edge) == blend_edge_convexity(edges.front()); });
 }
 
-// Where blends of both convexities meet but are not parted, one patch needs them all.
+// A ball that comes later rolls on over the ends of earlier rounds, but a chamfer just runs into those of others.
+bool are_joined_by_patch(std::vector<EDGE*> const& edges) {
+  return edges.size() > 2 && std::ranges::any_of(edges, [](EDGE const* edge) {
+           return get_blend_type(find<ATTRIB_BLEND>(edge)) == bl_type_chamfer;
+         });
+}
+
+// Where blends of both convexities meet but are not parted, one patch needs them all. So does that of three chamfers.
 ENTITY_LIST made_together_with(EDGE* edge, ENTITY_LIST const& corners) {
   ENTITY_LIST together{edge};
   for (ENTITY* entity : together) {
@@ -39,7 +47,7 @@ ENTITY_LIST made_together_with(EDGE* edge, ENTITY_LIST const& corners) {
     for (VERTEX const* vertex : vertices_of(member)) {
       if (corners.contains(vertex) || stops_short_of(vertex, member)) continue;
       std::vector<EDGE*> const meeting = blends_meeting_at(vertex);
-      if (!are_alike(meeting)) together.add(meeting);
+      if (!are_alike(meeting) || are_joined_by_patch(meeting)) together.add(meeting);
     }
   }
   return together;
