@@ -52,7 +52,9 @@ std::vector<placed_contact> contacts_along(ATT_BL_SEG const* segment) {
   std::vector<placed_contact> placed{{segment->start(), bl_at_coedge_start}};
   bool const backward = segment->support()->reversed;
   blend_int* contact = segment->start()->next_int(backward);
-  for (; contact && contact != segment->end() && contact != segment->start(); contact = contact->next_int(backward)) {
+  // Round a closed spring, the contacts at its two ends are one, and only one of them is met.
+  for (; contact && *contact != *segment->end() && *contact != *segment->start();
+       contact = contact->next_int(backward)) {
     placed.push_back({contact, bl_within_coedge});
   }
   placed.push_back({segment->end(), bl_at_coedge_end});
