@@ -61,12 +61,25 @@ ATT_BL_ENT_ENT* make_replacement(ATTRIB_FFBLEND* att, FACE* proto_face, blend_ed
   return nullptr;
 }
 
-// Whether the spring comes up to the middle of an edge from outside its face and goes off again. A slightly larger ball
-// would leave the face out, and so does this one.
+// Whether a convex round comes to its end in the section of this contact, and no other goes on from there.
+bool ends_convex_round(blend_int const* contact) {
+  auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(contact->support()->blend);
+  EDGE const* const edge = round && round->convex() ? round->blended_edge() : nullptr;
+  blend_graph const* const graph = current_blend_graph();
+  blend_edge const* const known = graph && edge ? graph->find_edge(edge) : nullptr;
+  return known && is_single(known) && std::ranges::any_of(vertices_of(edge), [&](VERTEX const* end) {
+           return std::abs(dot(contact->point() - end->position(), edge_dir_at(edge, end))) < QELresabs;
+         });
+}
+
+// Whether the spring comes up to a rim from outside its face and goes off again. A slightly larger ball would leave the
+// face out, and so does this one. Where the rim only begins there, it must be all that lies beside the edge, and a
+// fillet finds its end at that as it is.
 bool only_grazes(blend_int const* contact) {
   auto const* const on_face = as_face_contact(contact);
-  return on_face && on_face->ffi().inside_edge() && !in_or_on(contact->global_before()) &&
-         !in_or_on(contact->global_after());
+  if (!on_face || in_or_on(contact->global_before()) || in_or_on(contact->global_after())) return false;
+  face_face_int const& touch = on_face->ffi();
+  return touch.inside_edge() || (touch.at_vertex() && touch.tang != tang_cross && ends_convex_round(contact));
 }
 
 bool touches_support(blend_int const* contact) {
