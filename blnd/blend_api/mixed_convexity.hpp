@@ -32,8 +32,7 @@ class used_up_edges_allowed : public counted_scope<used_up_edges_allowed> {};
 // all.
 class all_corners_parted : public counted_scope<all_corners_parted> {};
 
-// While one of these lives, a corner of equal rounds may get another shape than from a patch that joins them all, or
-// than the order of the convexities gives it.
+// While one of these lives, a corner of equal rounds may get another shape than from a patch that joins them all.
 class corners_may_change : public counted_scope<corners_may_change> {
  public:
   // How often blends were refused so far, since none did.

@@ -255,7 +255,7 @@ bool have_larger_patches(ENTITY_LIST const& blended) {
 namespace {
 
 // Whether a round would come after the one of the other convexity at a corner where an edge of its own kind is not
-// listed. It would go on round the end of that one, and along the edge.
+// listed. It would go on round the end of that one, and along the edge, which has to stay sharp.
 bool would_run_on(std::vector<ENTITY_LIST> const& groups, std::vector<rounded_corner> const& corners) {
   auto const place_of = [&](EDGE* edge) {
     return std::ranges::find_if(groups, [&](ENTITY_LIST const& group) { return group.contains(edge); });
@@ -269,13 +269,6 @@ bool would_run_on(std::vector<ENTITY_LIST> const& groups, std::vector<rounded_co
                     is_convex(left_out) == is_convex(later);
            });
   });
-}
-
-// Such an order is held back until all else has failed.
-bool is_last_resort(std::vector<ENTITY_LIST> const& groups, std::vector<rounded_corner> const& corners) {
-  if (corners_may_change::any() || !would_run_on(groups, corners)) return false;
-  corners_may_change::note_refused();
-  return true;
 }
 
 std::vector<ENTITY_LIST> order_by_odd_edges(ENTITY_LIST const& blended, bool parts_mitres) {
@@ -325,7 +318,7 @@ std::vector<ENTITY_LIST> order_by_odd_edges(ENTITY_LIST const& blended, bool par
     }
   }
   std::vector<ENTITY_LIST> groups{uprights, is_pad ? rims : feet, is_pad ? feet : rims, others};
-  return is_last_resort(groups, corners) ? std::vector<ENTITY_LIST>() : groups;
+  return would_run_on(groups, corners) ? std::vector<ENTITY_LIST>() : groups;
 }
 
 }  // namespace
@@ -349,7 +342,7 @@ std::vector<ENTITY_LIST> order_by_corners(ENTITY_LIST const& blended, bool treat
   }
   for (bool const parts_patches : {false, true}) {
     std::vector<ENTITY_LIST> groups = in_stages(blended, corners, parts_patches, treats_equals_alike);
-    if (!groups.empty() && !is_last_resort(groups, corners)) return groups;
+    if (!groups.empty() && !would_run_on(groups, corners)) return groups;
   }
   return {};
 }
