@@ -269,15 +269,33 @@ bool rolls_round_arc(blend_seq const& seq, BODY const* sheet) {
          !is_linear_edge(seq.first->edge) && own && own->convex() && any_support(sheet, is_EDGE);
 }
 
+// Whether a blend face lies beside the edge, and not only before or past its ends.
+bool comes_beside(BODY const* sheet, EDGE const* edge) {
+  QELinterval const range = edge->param_range();
+  return edge->closed() || std::ranges::any_of(edges_of(sheet), [&](EDGE const* made) {
+           if (!made->geometry()) return false;
+           double const t = closest_point_on_edge(edge, edge_mid_pos(made)).param;
+           return t > range.start_pt() + QELresfit && t < range.end_pt() - QELresfit;
+         });
+}
+
+// Whether a wall has ended the blend before it came to some edges of its chain. They are made later.
+bool is_partly_made(blend_seq const& seq, BODY const* sheet) {
+  auto const is_made = [&](blend_edge const* member) { return comes_beside(sheet, member->edge); };
+  return std::ranges::any_of(seq.edges(), is_made) && !std::ranges::all_of(seq.edges(), is_made);
+}
+
 // Where a chain turns a corner between two such edges, a ball may be so wide that it leaves that corner out. It rests
 // on the first edge then, and would run on past the other one.
 void refuse_missed_far_edges(blend_seq& seq, BODY const* sheet) {
   bool const is_lone_arc = seq.first == seq.last && seq.far_edges.empty() && rolls_round_arc(seq, sheet);
   if (is_lone_arc) add_far_edges_beside_bends(seq);
   if (seq.far_edges.size() < 2) return;
+  bool const is_cut_short = is_partly_made(seq, sheet);
   auto const is_missed = [&](EDGE const* far) {
     auto const is_far_edge = [&](ENTITY const* support) { return support == far; };
-    return !any_support(sheet, is_far_edge) && !touches_along(sheet, far);
+    return !any_support(sheet, is_far_edge) && !touches_along(sheet, far) &&
+           (!is_cut_short || comes_beside(sheet, far));
   };
   std::optional<std::size_t> const start = far_edge_start::current();
   if (start ? !is_missed(far_edge_at(seq, *start)) : std::ranges::none_of(seq.far_edges, is_missed)) return;
