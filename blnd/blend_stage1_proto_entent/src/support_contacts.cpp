@@ -64,8 +64,26 @@ blend_int* shifted_copy(blend_int const* contact, double shift) {
   return existing ? existing : added;
 }
 
+// The contact again, now that its neighbours tell whether the spring is in the face there.
+blend_int* made_anew(blend_int* marked) {
+  support_entity* const support = marked->support();
+  if (!is_FACE(support->entity) || marked->boundary() || !has_curve(support)) return marked;
+  double const t = marked->param();
+  support->remove_int(marked);
+  blend_int* const contact = support->request_int(t);
+  contact->set_marker(blend_int_marker::marked);
+  return contact;
+}
+
 double period_of(support_entity const* support) {
   return has_curve(support) && support->point_curve->periodic() ? support->point_curve->param_period() : 0.0;
+}
+
+// A closed spring comes to its contacts again, a turn on.
+void repeat_past_seam(support_entity* support, bool backward) {
+  double const period = period_of(support);
+  if (period == 0.0) return;
+  for (blend_int const* contact : support->contacts()) shifted_copy(contact, backward ? -period : period);
 }
 
 // The face across an edge that splits one surface, if the spring runs along that edge and has the blend beyond it.
@@ -271,6 +289,7 @@ void ATT_BL_ENT::imprint_supports() {
     if (std::ranges::find(imprinted, support) == imprinted.end()) {
       optimise_face_imprint(support);
       support->imprint();
+      if (marked && marked->support() == support) marked = made_anew(marked);
     }
     if (tvx_require_on_support.on() && !has_mark && !touches(support)) bl_sys_error(TVX_OFF_SUPPORT, blended_ent());
   }
@@ -299,7 +318,11 @@ bool ATT_BL_ENT::trim_interferences(blend_int* marked, int sense) {
   double const turn = backward ? -1.0 : 1.0;
   blend_int* end_match = nullptr;
   if (end != match) {
-    if (wrapped) end = shifted_copy(end, turn * period_of(other));
+    if (wrapped) {
+      repeat_past_seam(own, backward);
+      repeat_past_seam(other, backward);
+      end = shifted_copy(end, turn * period_of(other));
+    }
     end_match = find_matching_blend_int(end, own, spine);
     if (end_match && !has_curve(own)) end_match->set_marker(blend_int_marker::marked);
     double const period = period_of(own);
