@@ -5,12 +5,12 @@
 
 namespace qel {
 
-class FACE;
+class ENTITY;
 
 // Every entity that was there when the outermost request began has a lower serial number.
 inline std::uint64_t first_serial_of_request = 0;
 
-// Whether another blend of this request has made the face. On a copy of the body there is no telling.
-bool is_of_this_request(FACE const* face);
+// Whether another blend of this request has made the face or edge. On a copy of the body there is no telling.
+bool is_of_this_request(ENTITY const* made);
 
 }  // namespace qel

@@ -13,6 +13,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/request_start.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -256,20 +257,39 @@ bool draws_back(COEDGE const* coedge) {
          dot(coedge_end_dir(coedge->previous()), coedge_start_dir(coedge)) < square;
 }
 
+// Whether the place is an end of the face's edge at which an earlier blend of the same request has been cut off, square
+// to that edge. The rest of the chain ends there, too.
+bool is_cut_off_at(QELposition const& place, COEDGE const* coedge, bool convex) {
+  bool const at_end = same_point(place, coedge_end_pos(coedge));
+  if (!at_end && !same_point(place, coedge_start_pos(coedge))) return false;
+  COEDGE const* const before = at_end ? coedge : coedge->previous();
+  EDGE const* const cut = (at_end ? coedge->next() : coedge->previous())->edge();
+  QELunit_vector const in = coedge_end_dir(before), out = coedge_start_dir(before->next());
+  bool const turns_in = dot(in, out) < QELresfit && dot(cross(in, out), coedge_end_norm(before)) > 0.0;
+  return turns_in && is_of_this_request(cut) &&
+         blend_edge_convexity(cut) == (convex ? convex_edge_class : concave_edge_class);
+}
+
 void change_point_search::run() {
   blend_int* const old_list = support_.first_int();
   support_.set_first_int(nullptr);
   // The ball may still touch the other support beyond the end of the edge, and so roll on to the face.
-  bool const beyond_ends = interior_ && balls_leave_an_edge_beyond_its_end() && is_far_edge() && !draws_back(coedge_);
+  bool const leaves_edge = interior_ && balls_leave_an_edge_beyond_its_end() && is_far_edge() && !draws_back(coedge_);
+  auto const search_beyond = [&](blend_int const* from, blend_int const* to) {
+    auto const is_cut_off = [&](blend_int const* at) {
+      return is_cut_off_at(at->point(), coedge_, support_.blend_surface->convex);
+    };
+    if (leaves_edge && !is_cut_off(from) && !is_cut_off(to)) search(from->param(), to->param(), true);
+  };
   for (blend_int const* start = old_list; start && start->next(); start = start->next()) {
     blend_int const* end = start->next();
     if (start->global_after() == bl_cont_out) {
-      if (beyond_ends) search(start->param(), end->param(), true);
+      search_beyond(start, end);
       continue;
     }
     while (in_or_on(end->global_after()) && end->next()) end = end->next();
     search(start->param(), end->param());
-    if (beyond_ends && end->next()) search(end->param(), end->next()->param(), true);
+    if (end->next()) search_beyond(end, end->next());
     start = end;
   }
   support_.canonicalise_interferences();

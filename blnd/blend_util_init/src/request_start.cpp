@@ -5,9 +5,9 @@
 
 namespace qel {
 
-bool is_of_this_request(FACE const* face) {
-  BODY const* const body = get_owning_body(face);
-  return body && body->serial_number() < first_serial_of_request && face->serial_number() > first_serial_of_request;
+bool is_of_this_request(ENTITY const* made) {
+  BODY const* const body = get_owning_body(made);
+  return body && body->serial_number() < first_serial_of_request && made->serial_number() > first_serial_of_request;
 }
 
 }  // namespace qel
