@@ -80,13 +80,27 @@ class retry_allowance {
     cost outer_ = inherited;
   };
 
+  // While it lives, a new allowance is whole again.
+  class [[nodiscard]] fresh_start {
+   public:
+    fresh_start() = default;
+    ~fresh_start() { inherited = outer_; }
+    fresh_start(fresh_start const&) = delete;
+    fresh_start& operator=(fresh_start const&) = delete;
+
+   private:
+    cost outer_ = std::exchange(inherited, cost{});
+  };
+
   // Whether so little has been done since this was made that more of it is worth a try, if the caller allows any.
   // `more` is known to come on top.
   bool left(cost const& more = {}) const {
     cost const now = spent() + more;
-    return may_retry() && !single_try::any() && now.refusals == 0 && now.points < most_points &&
-           now.slices < most_slices && now.failed_fixes < most_failed_fixes;
+    return lasts_for(now) && now.failed_fixes < most_failed_fixes;
   }
+  // Whether nothing is left only because so many fixes have failed, all in closed forms. Those that fail again and
+  // again take no time.
+  bool only_fixes_used_up() const { return !left() && lasts_for(spent()) && only_closed_forms(); }
 
   // Whether all surfaces since then had closed forms, which are exact far below the resolution.
   bool only_closed_forms() const { return spent().slices == 0; }
@@ -113,6 +127,10 @@ class retry_allowance {
   }
 
   cost spent() const { return spent_so_far() - before_; }
+  static bool lasts_for(cost const& now) {
+    return may_retry() && !single_try::any() && now.refusals == 0 && now.points < most_points &&
+           now.slices < most_slices;
+  }
 
   cost before_ = spent_so_far() - inherited;
 };

@@ -194,10 +194,20 @@ class edge_call {
   }
 
   bool has_failed_in_both_orders() const { return rest_.has_value(); }
+  // Where many edges are asked for, both orders may fail in dozens of fixes, and hardly take any time.
+  bool has_failed_soon_in_both_orders() const {
+    return has_failed_in_both_orders() && (tried.allowance.left() || tried.allowance.only_fixes_used_up());
+  }
   run_record run_at_once() {
     std::optional<networks_failed_in_both_orders> late;
     if (has_failed_in_both_orders()) late.emplace();
     return run_exactly([&] { return record_run(makers_.at_once); });
+  }
+
+  run_record run_at_once_after_many() {
+    std::optional<retry_allowance::fresh_start> afresh;
+    if (are_rounds_ && tried.allowance.only_fixes_used_up()) afresh.emplace();
+    return run_at_once();
   }
 
   // The opposite order has only begun with the last one.
@@ -458,7 +468,8 @@ constexpr way<edge_call> ways_to_round[] = {
     {"at a finer resolution", &edge_call::may_have_just_passed, &edge_call::run_finely},
     {"in ridges", &edge_call::have_used_up_lands, &edge_call::run_at_once},
     {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
-    {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
+    {"all at once", &edge_call::has_failed_soon_in_both_orders, &edge_call::run_at_once_after_many, keeps_the_error,
+     at_any_cost},
     {"in full reverse", &edge_call::has_failed_with_many_networks, &edge_call::run_in_full_reverse},
     {"past low steps", &edge_call::come_to_low_steps, &edge_call::run_past_low_steps_on_whole_edges},
     {"with coarser fixes", &edge_call::coarser_fixes_may_help, &edge_call::run_with_coarser_fixes},
@@ -478,7 +489,8 @@ constexpr auto ways_to_chamfer = [] {
   auto ways = std::to_array(ways_to_round);
   for (way<edge_call>& each : ways) {
     if (each.run == &edge_call::run_in_opposite_order) each.tells_error = keeps_the_error;
-    if (each.applies == &edge_call::has_failed_in_both_orders) each.ignores_costs = at_any_cost;
+    if (each.applies == &edge_call::has_failed_soon_in_both_orders)
+      each.applies = &edge_call::has_failed_in_both_orders;
   }
   return ways;
 }();
