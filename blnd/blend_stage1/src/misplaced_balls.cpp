@@ -122,10 +122,12 @@ bool lies_past_an_end(ENTITY const* first, ENTITY const* second, EDGE const* ble
   bool const have_far_edges = std::ranges::all_of(faces_of(blended), [&](FACE const* face) {
     return std::ranges::any_of(edges_of(face), [&](EDGE const* edge) { return !comes_from_an_end(edge, blended); });
   });
-  return have_far_edges && std::ranges::any_of(vertices_of(blended), [&](VERTEX const* vertex) {
-           return std::ranges::all_of(std::array{first, second}, [&](ENTITY const* entity) {
-             EDGE const* const edge = entity_cast<EDGE>(entity);
-             return edge && (edge->start() == vertex || edge->end() == vertex);
+  return have_far_edges && std::ranges::any_of(vertices_of(blended), [&](VERTEX* vertex) {
+           return std::ranges::any_of(faces_around(vertex), [&](FACE const* end) {
+             return !blended->coedge(end) && std::ranges::all_of(std::array{first, second}, [&](ENTITY const* entity) {
+               EDGE const* const edge = entity_cast<EDGE>(entity);
+               return edge && edge->coedge(end);
+             });
            });
          });
 }
