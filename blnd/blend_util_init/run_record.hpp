@@ -32,6 +32,8 @@ struct run_record {
   bool tips_passed = false;
   // No cap was found for the end of a blend.
   bool caps_missed = false;
+  // A cap was given up since it would lead through a corner in which a face ends between two that touch there.
+  bool cusps_missed = false;
   // A ball was past its faces, one of which runs on into an older round, and was given no edge to set out on.
   bool starts_missed = false;
   // The cap beside a mitre runs so close to an edge, and slightly askew to it, that it could lie on that.

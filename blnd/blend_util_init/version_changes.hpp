@@ -1420,8 +1420,8 @@ inline bool smooth_caps_reach_all_blend_faces() { return version_at_least(17, 0,
 // the edges were carried on past each other, and the cap found no way back.
 inline bool faces_of_smooth_caps_may_close() { return version_at_least(17, 0, 0); }
 
-// A cap may come to the blend in a corner where the faces beside its edge are tangent. Before, it was taken to turn the
-// wrong way there.
+// A cap may come to the blend in a corner where the faces beside its edge are tangent, or lead through one. Before, it
+// was taken to turn the wrong way there.
 inline bool caps_may_end_where_faces_become_tangent() { return version_at_least(17, 0, 0); }
 
 // When faces are searched a second time, a cap has to start from what the first search built.

@@ -73,6 +73,7 @@ constexpr way_to_blend ways_to_blend[] = {
     {"with caps from close by", were_cut_short, run_with_near_caps},
     {"straight on, not along an edge", have_followed_an_edge, run_straight_on},
     {"with wider blends below", have_hit_limits, run_without_limits},
+    {"past cusps", have_missed_cusps, run_past_cusps},
     {"with caps on the edges beside them", have_caps_beside_edges, run_with_caps_on_edges},
     {"past holes in corners", mix_beside_holes, run_before_drilling},
     {"past flush holes", come_over_flush_holes, run_before_drilling},

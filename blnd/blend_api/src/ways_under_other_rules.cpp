@@ -21,6 +21,7 @@
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_proto/far_edge_follow_ons.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
+#include "blnd/blend_stage1_protoend_capping/caps_past_cusps.hpp"
 #include "blnd/blend_stage1_protoend_mitring/side_caps.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -116,6 +117,15 @@ bool have_hit_limits(marked_blends const& blends) { return blends.tried.told.lim
 
 run_record run_without_limits(marked_blends& blends) {
   widening_limits::relaxation const further;
+  return blends.run_at_once();
+}
+
+bool have_missed_cusps(marked_blends const& blends) {
+  return blends.tried.told.cusps_missed && !blends.tried.told.result.ok();
+}
+
+run_record run_past_cusps(marked_blends& blends) {
+  caps_past_cusps const any;
   return blends.run_at_once();
 }
 

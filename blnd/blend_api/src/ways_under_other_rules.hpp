@@ -15,6 +15,8 @@ bool would_change_corners(marked_blends const& blends);
 run_record run_with_changed_corners(marked_blends& blends);
 bool have_hit_limits(marked_blends const& blends);
 run_record run_without_limits(marked_blends& blends);
+bool have_missed_cusps(marked_blends const& blends);
+run_record run_past_cusps(marked_blends& blends);
 bool have_caps_beside_edges(marked_blends const& blends);
 run_record run_with_caps_on_edges(marked_blends& blends);
 bool may_change_places(marked_blends const& blends);

@@ -23,6 +23,7 @@
 #include "blnd/blend_stage1_proto/open_end_follow_ons.hpp"
 #include "blnd/blend_stage1_proto/tight_round_caps.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
+#include "blnd/blend_stage1_protoend_capping/caps_past_cusps.hpp"
 #include "blnd/blend_util_geom/filled_round_passes.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -96,7 +97,8 @@ std::size_t request_of(ENTITY_LIST const& ents, bool pre_process) {
         ridge_caps::forbidden(), far_edge_follow_ons::forbidden(), tight_round_caps::forbidden(),
         filled_round_passes::forbidden(), open_end_follow_ons::forbidden(), open_end_caps::forbidden(),
         chamfer_follow_ons::forbidden(), spines_from_afar::forbidden(), tight_turn_stops::forbidden(),
-        used_up_stops_kept::any(), cap_region::confinement::any(), feet_end_where_touched::any()}) {
+        used_up_stops_kept::any(), cap_region::confinement::any(), caps_past_cusps::any(),
+        feet_end_where_touched::any()}) {
     text.add(choice);
   }
   for (double const tolerance : {QELresabs, QELresfit, QELresnor, QELresmch}) text.add(tolerance);

@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/caps_past_cusps.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_selection.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_intersections.hpp"
@@ -20,6 +21,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/boolean/face_crossings.hpp"
@@ -372,23 +374,47 @@ class internal_step {
           cap_edge_convexity(cap_followed(*start(own_of_second), cap_ahead, chosen_.direction).coedge->edge());
       if (!(bits & cvty_tangent) && ((bits & cvty_convex) != 0) == info_.convex) return true;
     }
-    auto const violates = [&](face_face_int const* crossing, blend_end edge_end) {
-      return cap_check_cvxty_violation(crossing, edge_end == at_start, second_.face, chosen_.line, chosen_.direction,
-                                       swapped_, info_.end, info_.convex);
-    };
-    return (violates(start(own_of_first), at_start) &&
-            !in_cusp(start(own_of_first), start(tool_on_first), cap_ahead)) ||
-           (violates(end(own_of_first), at_end) && !in_cusp(end(own_of_first), end(tool_on_first), cap_behind));
+    face_face_int const *const from = start(own_of_first), *const to = end(own_of_first);
+    return (violates(from, at_start) && !in_cusp(*from, start(tool_on_first), cap_ahead) &&
+            !leads_through_cusp(*from, to, at_start)) ||
+           (violates(to, at_end) && !in_cusp(*to, end(tool_on_first), cap_behind) &&
+            !leads_through_cusp(*to, from, at_end));
   }
 
-  // Whether the cap leaves the blend, or comes to it, in a corner where the two faces beside the edge are tangent. They
+  bool violates(face_face_int const* crossing, blend_end edge_end) const {
+    return cap_check_cvxty_violation(crossing, edge_end == at_start, second_.face, chosen_.line, chosen_.direction,
+                                     swapped_, info_.end, info_.convex);
+  }
+
+  // Whether the two faces beside the edge that the cap follows are tangent in the corner where it starts or ends. They
   // do not tell there how the cap turns.
-  bool in_cusp(face_face_int const* on_first, face_face_int const* on_tool, cap_travel_side side) const {
-    if (!on_tool || !on_first->at_vertex() || on_tool->int_point != on_first->int_point) return false;
-    auto const [followed, t] = cap_followed(*on_first, side, chosen_.direction);
-    if (!followed->partner() || !caps_may_end_where_faces_become_tangent()) return false;
+  bool in_cusp(face_face_int const& crossing, cap_travel_side side) const {
+    if (!crossing.at_vertex() || !caps_may_end_where_faces_become_tangent()) return false;
+    auto const [followed, t] = cap_followed(crossing, side, chosen_.direction);
+    if (!followed->partner()) return false;
     auto const normal = [at = t](COEDGE const* beside) { return coedge_param_norm(beside, by_sense_of(beside, at)); };
     return parallel(normal(followed), normal(followed->partner()), QELresfit);
+  }
+
+  // Whether the cap leaves the blend, or comes to it, in such a corner.
+  bool in_cusp(face_face_int const& crossing, face_face_int const* on_tool, cap_travel_side side) const {
+    return on_tool && on_tool->int_point == crossing.int_point && in_cusp(crossing, side);
+  }
+
+  // Whether there is one on its way, and the faces tell half-way along the edge that it turns as it should.
+  bool leads_through_cusp(face_face_int const& crossing, face_face_int const* other, blend_end edge_end) const {
+    cap_travel_side const side = edge_end == at_start ? cap_ahead : cap_behind;
+    if (!other || !in_cusp(crossing, side)) return false;
+    EDGE* const followed = cap_followed(crossing, side, chosen_.direction).coedge->edge();
+    if (cap_edge_convexity(followed) & cvty_tangent) return false;
+    face_face_int middle = crossing;
+    middle.param = 0.5 * (crossing.param + other->param);
+    middle.int_point = path().eval_position(middle.param);
+    middle.entering_param = closest_point_on_edge(middle.entering->edge(), middle.int_point).param;
+    middle.leaving_param = closest_point_on_edge(middle.leaving->edge(), middle.int_point).param;
+    if (violates(&middle, edge_end)) return false;
+    if (!caps_past_cusps::any()) note_in_record(&run_record::cusps_missed);
+    return caps_past_cusps::any();
   }
 
   bool may_build() const {

@@ -41,8 +41,8 @@ void note_findings_of(run_record const& run) {
   for (auto const finding :
        {&run_record::limits_hit, &run_record::caps_beside_edges, &run_record::mitres_missed,
         &run_record::faces_outgrown, &run_record::tips_passed, &run_record::caps_missed, &run_record::starts_missed,
-        &run_record::edges_used_up, &run_record::made_in_parts, &run_record::edge_followed, &run_record::rims_came_late,
-        &run_record::faces_joined, &run_record::stopped_short}) {
+        &run_record::cusps_missed, &run_record::edges_used_up, &run_record::made_in_parts, &run_record::edge_followed,
+        &run_record::rims_came_late, &run_record::faces_joined, &run_record::stopped_short}) {
     if (run.*finding) note_in_record(finding);
   }
 }
