@@ -272,6 +272,10 @@ inline bool sequences_are_divided_at_branches() { return version_at_least(14, 0,
 // Walls that are divided into several faces, or that a recess has cut short, may be whole while a blend is made.
 inline bool walls_may_be_made_whole() { return version_at_least(16, 0, 0); }
 
+// A recess may lead up to a wall that ends in an older round or chamfer. Before, it was only known where the wall ends
+// sharp, and blends that ended at another one were refused.
+inline bool recesses_may_lead_to_cut_corners() { return version_at_least(17, 0, 0); }
+
 // Where a wall is whole while its blends are made, these are made in all the ways that serve a wall that was never
 // divided. Before, only in some.
 inline bool blends_on_whole_walls_are_those_of_plain_ones() { return version_at_least(17, 0, 0); }

@@ -18,6 +18,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -49,8 +50,9 @@ namespace {
 struct recess {
   std::vector<COEDGE*> sides;  // each leads out of a face: the first back to its wall, the others onwards
   std::vector<COEDGE*> rims;
-  std::vector<hole> depths;  // which it leads on to, where it is deeper than its walls
-  double reach = 0.0;        // of the walls, from it to where they meet
+  std::vector<COEDGE*> cut_corners;  // beside the last side, as where the wall beyond that ends in an older round
+  std::vector<hole> depths;          // which it leads on to, where it is deeper than its walls
+  double reach = 0.0;                // of the walls, from it to where they meet
 };
 
 // Where the walls beside a recess may meet.
@@ -106,18 +108,30 @@ bool are_of_one_wall(FACE const* first, FACE const* second) {
 
 // Takes the next face in, if it leads from one side to the next. Its other loops must lead nowhere else.
 bool add_face(recess& to, COEDGE* side, bool convex, ENTITY_LIST const& blended) {
-  constexpr std::size_t side_count = 4;
+  constexpr std::size_t side_count = 4, most_cut_corners = 2;
+  std::size_t const most_sides = side_count + (recesses_may_lead_to_cut_corners() ? most_cut_corners : 0);
   std::vector<COEDGE*> const ring = ring_of(side);
-  if (!side->face()->geometry() || ring.size() != side_count) return false;
+  if (!side->face()->geometry() || ring.size() < side_count || ring.size() > most_sides || !to.cut_corners.empty())
+    return false;
   auto const is_free = [&](COEDGE const* coedge) { return is_manifold(coedge) && is_free_of(blended, coedge); };
   if (!std::ranges::all_of(ring, is_free)) return false;
+  std::vector<COEDGE*> far_side(ring.begin() + 2, ring.end() - 1);
+  auto const longest =
+      std::ranges::max_element(far_side, {}, [](COEDGE const* coedge) { return coedge->edge()->length(); });
+  COEDGE* const opposite = *longest;
+  far_side.erase(longest);
+  auto const is_alike = [&](COEDGE const* corner) {
+    return blend_edge_convexity(corner->edge()) == blend_edge_convexity(opposite->edge());
+  };
+  if (!std::ranges::all_of(far_side, is_alike)) return false;
   for (LOOP* loop : loops_of(side->face())) {
     if (loop == side->loop()) continue;
     std::optional<hole> depth = hole_behind(loop, convex, blended);
     if (!depth) return false;
     to.depths.push_back(std::move(*depth));
   }
-  to.sides.push_back(side->next()->next());
+  to.sides.push_back(opposite);
+  to.cut_corners = far_side;
   to.rims.insert(to.rims.end(), {side->next(), side->previous()});
   return true;
 }
@@ -126,7 +140,7 @@ bool add_face(recess& to, COEDGE* side, bool convex, ENTITY_LIST const& blended)
 std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind, meeting_place where,
                                   ENTITY_LIST const& blended) {
   constexpr int most_faces = 4;  // as a square one has across a corner
-  recess found{{first}, {}, {}, {}};
+  recess found{{first}, {}, {}, {}, {}};
   double length = 0.0;  // of both rims. No wall is that far from the corner, unless that is very acute.
   for (COEDGE* side = first; found.sides.size() <= most_faces; side = found.sides.back()->partner()) {
     if (!add_face(found, side, kind == convex_edge_class, blended)) return std::nullopt;
@@ -135,6 +149,7 @@ std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind, meet
     length += side->next()->edge()->length() + side->previous()->edge()->length();
     std::optional<double> const reach = reach_of_walls({first, found.sides.back()}, kind, where, length);
     if (!reach) continue;
+    if (!found.cut_corners.empty() && where != meeting_place::on_one) return std::nullopt;
     found.reach = *reach;
     return found;
   }
@@ -213,10 +228,23 @@ EDGE* extend_walls_past(recess const& gone) {
   for (VERTEX* corner : corners.array<VERTEX>()) {
     for (EDGE* edge : edges_around(replace_tvertex_with_vertex(corner))) edge->set_param_range(NULL_REF);
   }
-  EDGE* const meeting = gone.sides.front()->edge();
-  for (COEDGE* side : std::span(gone.sides).subspan(1)) kefl(side);
-  meeting->set_convexity(edge_cvty_unknown);
-  intersect_faces_of(meeting);
+  // What is left of the far side keeps its corners if the first wall takes the place of the faces between.
+  EDGE* const meeting = (gone.cut_corners.empty() ? gone.sides.front() : gone.sides.back())->edge();
+  std::vector<EDGE*> meetings{meeting};
+  if (gone.cut_corners.empty()) {
+    for (COEDGE* side : std::span(gone.sides).subspan(1)) kefl(side);
+  } else {
+    kefl(gone.sides.front());
+    for (COEDGE* side : std::span(gone.sides).subspan(1, gone.sides.size() - 2)) kefl(side->partner());
+    for (COEDGE const* corner : gone.cut_corners) {
+      walls.add(face_across(corner));
+      meetings.push_back(corner->edge());
+    }
+  }
+  for (EDGE* edge : meetings) {
+    edge->set_convexity(edge_cvty_unknown);
+    intersect_faces_of(edge);
+  }
   settle_boundaries(walls);
   return meeting;
 }
