@@ -16,6 +16,7 @@
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -171,6 +172,7 @@ class end_settler {
       : att_(att), swept_(*att.blend_splsur()), sections_(sections), terminators_(terminators) {}
 
   int run(kept_end_slices& kept) {
+    grow_corner_patches();
     bool const bounded = swept_.radius_law().type() == VAR_RAD_HOLDLINE && held_blends_end_with_their_holdline();
     if (!(bounded && take_legal_bounds())) {
       if (!take_end_slices(at_start) || !take_end_slices(at_end)) return BL_BLEND_TOO_BIG;
@@ -185,6 +187,15 @@ class end_settler {
  private:
   std::optional<v_bl_contacts> const& terminator(blend_end end) const {
     return end == at_start ? terminators_.start : terminators_.end;
+  }
+
+  // A patch can be followed only so far beyond its range, and a spring that leaves it early may still have to go a long
+  // way until the other one has left its face.
+  void grow_corner_patches() {
+    for (blend_surface_side const side : both_blend_sides) {
+      surface const* const on = swept_.support(side).get_surface();
+      if (on && SUR_is_vertex_blend(*on)) swept_.extend_blend_support(side, att_.base_v_range());
+    }
   }
 
   // ---- The slices at the ends
