@@ -37,6 +37,7 @@ void forget_earlier_operations() {
 
 std::string definition_of(surface const& first, surface const& second, std::span<help_point const> seeds,
                           bool only_there) {
+  digests_for_shared_objects const unshared;
   text_writer writer;
   save_surface(&first);
   save_surface(&second);
