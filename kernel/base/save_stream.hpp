@@ -129,8 +129,8 @@ void write_shared(use_counted const* object, std::function<void()> const& write_
 use_counted* read_shared_reference();
 void note_shared_read(use_counted* object);
 
-// While one lives, a digest of the text stands for a shared object wherever that is met, and reals are written as they lie
-// in memory. So the same geometry gives the same text, whether it is shared or not, but nobody can read it.
+// While one lives, a digest of the text stands for a shared object wherever that is met, and reals are written as they
+// lie in memory. So the same geometry gives the same text, whether it is shared or not, but nobody can read it.
 class digests_for_shared_objects : public counted_scope<digests_for_shared_objects> {};
 
 // Raises the damaged-file error, with the reason as its detail.
