@@ -198,9 +198,10 @@ bool ball_search::rest_on_edge_from(blend_side edge_side, QELposition const& sta
   found.on[edge_side] = sides[edge_side].edge();
   found.on[opposite(edge_side)] = att->side_face(opposite(edge_side));
   // A face that goes right round a shaft may be touched beyond the axis. And on the far edge of a face that is straight
-  // across there are two balls that touch the other one: that close to the blended edge would have to pass through it.
-  bool const is_straight = is_straight_across(att->side_face(edge_side));
-  if (faces_close_in(found) || (is_straight && is_ATTRIB_CONST_ROUND(att) && reaches_through_a_face(found)) ||
+  // or an arc across there are two balls that touch the other one: that close to the blended edge would have to pass
+  // through it.
+  bool const is_even = is_straight_across(att->side_face(edge_side)) || is_arc_across(att->side_face(edge_side));
+  if (faces_close_in(found) || (is_even && is_ATTRIB_CONST_ROUND(att) && reaches_through_a_face(found)) ||
       is_beyond_gap(opposite(edge_side), found.centre)) {
     spine_dir_ = direction_before;
     return false;

@@ -47,6 +47,11 @@ bool ball_section::is_straight_across(FACE const* face) const {
   return std::abs(dot(base.normal, cut.normal)) < QELresnor && std::abs(cut.signed_distance(base.centre)) < QELresabs;
 }
 
+bool ball_section::is_arc_across(FACE const* face) const {
+  surface const& wall = face->geometry()->equation();
+  return is_cylinder(&wall) && biparallel(as<cone>(wall).base.normal, cut.normal, QELresnor);
+}
+
 QELposition ball_section::foot_on(blend_side side, QELposition const& centre) const {
   FACE const* const face = att->side_face(side);
   if (is_PLANE(face->geometry()) || !is_straight_across(face))

@@ -33,6 +33,8 @@ struct ball_section {
   // Whether the section has the face in a straight line, as it does with planes, and with cones about the axis of a
   // turned edge.
   bool is_straight_across(FACE const* face) const;
+  // Whether it has the face in an arc, as it does with a cylinder along the edge.
+  bool is_arc_across(FACE const* face) const;
   // Where the face that the section leaves through its exit is nearest to the ball. On a cone that goes right round, it
   // may be nearer on the far side.
   QELposition foot_on(blend_side side, QELposition const& centre) const;
