@@ -380,9 +380,7 @@ ball_search::roll ball_search::roll_over(blend_side side, placed_ball& ball) {
     return roll::not_tried;
   }
   if (!rolls_on) {
-    own.excluded = own.edge();
-    own.start = own.exit->int_point;
-    passed_.push_back(own.start);
+    leave_edge(side);
     if (ball.on[side] == own.edge() && bl_edge_mid_smooth(own.edge()) &&
         bend_towards_ball(att, beyond, own.start) < -QELresmch)
       pokes_out_at_a_foot_ = true;
@@ -394,7 +392,15 @@ ball_search::roll ball_search::roll_over(blend_side side, placed_ball& ball) {
   return roll::settled;
 }
 
+void ball_search::leave_edge(blend_side side) {
+  search_side& own = sides[side];
+  own.excluded = own.edge();
+  own.start = own.exit->int_point;
+  passed_.push_back(own.start);
+}
+
 void ball_search::roll_over_both(placed_ball& ball, left_and_right<bool>& failed) {
+  FACE* const own_left = att->left_face();
   roll const first = roll_over(left_side, ball);
   failed.left = first == roll::failed;
   FACE* const next = sides.right.exit && coedge_beyond(right_side) ? coedge_beyond(right_side)->face() : nullptr;
@@ -407,6 +413,11 @@ void ball_search::roll_over_both(placed_ball& ball, left_and_right<bool>& failed
     // The ball may rest on the left edge again, which did not hold it.
     bool const on_left_edge = ball.on.left == sides.left.edge();
     failed.left = failed.right = on_left_edge;
+  } else if (outcome == roll::settled && first == roll::settled && ball.on.left == sides.left.edge()) {
+    // It is back on the left edge, over which it has just rolled. It belongs beyond both.
+    set_face(left_side, own_left);
+    leave_edge(left_side);
+    failed.left = failed.right = true;
   } else if (outcome == roll::settled && first == roll::not_tried && ball.on.left == sides.left.edge()) {
     // Until now the ball was held by the right edge.
     failed.left = roll_over(left_side, ball) == roll::failed;

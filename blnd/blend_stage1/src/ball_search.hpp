@@ -41,6 +41,7 @@ class ball_search : private ball_section {
   left_and_right<bool> roll_on(placed_ball& ball);
   void roll_over_both(placed_ball& ball, left_and_right<bool>& failed);
   roll roll_over(blend_side side, placed_ball& ball);
+  void leave_edge(blend_side side);
   bool worth_rolling_over(blend_side side) const;
   bool pass_over(blend_side side, COEDGE* onto, placed_ball& ball);
   COEDGE* coedge_beyond(blend_side side) const;
