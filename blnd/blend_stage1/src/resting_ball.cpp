@@ -142,6 +142,16 @@ bool within_face(QELposition const& point, FACE* face, QELpar_pos const& uv) {
   return where == point_inside_face || where == point_boundary_face;
 }
 
+// A face that goes right round is touched again on its other side.
+bool is_beyond_axis(surface const& turned, QELposition const& foot, QELposition const& section_point) {
+  auto const is_beyond = [&](QELposition const& centre, QELunit_vector const& axis) {
+    QELvector const outwards = section_point - centre;
+    return dot(foot - centre, outwards - dot(outwards, axis) * axis) < 0.0;
+  };
+  if (is_cone(&turned)) return is_beyond(as<cone>(turned).base.centre, as<cone>(turned).base.normal);
+  return is_torus(&turned) && is_beyond(as<torus>(turned).centre, as<torus>(turned).normal);
+}
+
 // A ball on the circle, and where it would touch the face.
 struct ball_candidate {
   QELposition centre;
@@ -209,7 +219,9 @@ class edge_face_search {
       std::erase_if(balls, [&](ball_candidate const& ball) {
         return !ball.agrees || ball.spine_dir.len_sq() == 0.0 || !within_face(ball.foot.point, face_, ball.foot.uv);
       });
-      auto const is_far = [&](ball_candidate const& ball) { return is_beyond_axis(ball.foot.point, section_point); };
+      auto const is_far = [&](ball_candidate const& ball) {
+        return is_beyond_axis(*surface_, ball.foot.point, section_point);
+      };
       if (!std::ranges::all_of(balls, is_far)) std::erase_if(balls, is_far);
       auto const is_behind = [&](ball_candidate const& ball) { return is_behind_edge(ball.foot.point, section_point); };
       if (!std::ranges::all_of(balls, is_behind)) std::erase_if(balls, is_behind);
@@ -220,14 +232,6 @@ class edge_face_search {
     return *std::ranges::min_element(balls, {}, [&](ball_candidate const& ball) {
       return two ? -(ball.centre - section_point).len() : (ball.centre - wanted).len();
     });
-  }
-
-  // A face that goes right round is touched again on its other side.
-  bool is_beyond_axis(QELposition const& foot, QELposition const& section_point) const {
-    if (!is_cone(surface_.get())) return false;
-    ellipse const& base = as<cone>(*surface_).base;
-    QELvector const outwards = section_point - base.centre;
-    return dot(foot - base.centre, outwards - dot(outwards, base.normal) * base.normal) < 0.0;
   }
 
   // A cylinder along the edge on which the ball rests is touched on both sides of that, by two balls that are alike.
@@ -304,6 +308,12 @@ bool is_held_to_line(ATTRIB_FFBLEND const& att, blend_surface_side side) {
   auto const* const variable = entity_cast<ATTRIB_VAR_BLEND>(&att);
   var_blend_spl_sur const* const swept = variable ? variable->blend_splsur() : nullptr;
   return swept && swept->support(side).has_holdline();
+}
+
+// Whether the ball touches the face there.
+bool is_beyond_axis(ATTRIB_FFBLEND const* att, double t, FACE const* face, QELposition const& centre) {
+  surface const& turned = face->geometry()->equation();
+  return is_beyond_axis(turned, turned.find_foot(centre).point, section_point_at(att, t));
 }
 
 }  // namespace
@@ -408,8 +418,21 @@ bool roll_onto_next_face(ATTRIB_FFBLEND* att, double t, COEDGE* coedge, QELposit
     if (runs_on(att, t, centre)) return true;
   }
   if (!facing.edge) return false;
+  QELposition const resting = centre;
+  QELunit_vector const direction_before = direction;
   on_edge = relax_ef_bl_spine(att, t, point, facing.circle, centre, direction, side == right_side);
-  return on_edge;
+  if (!on_edge || !is_beyond_axis(att, t, next, centre)) return on_edge;
+  // A ball that is wider than a turned face would be beyond the axis of that, if it went straight in from the edge.
+  // Where it rests now, it is still on this side.
+  if (std::fabs(distance(resting, facing.circle->centre) - radius) > QELresfit) return true;
+  QELposition near = resting;
+  QELunit_vector near_direction = direction_before;
+  if (relax_ef_bl_spine(att, t, resting, facing.circle, near, near_direction, side == right_side) &&
+      !is_beyond_axis(att, t, next, near)) {
+    centre = near;
+    direction = near_direction;
+  }
+  return true;
 }
 
 bool special_case_ff_to_ee(ATTRIB_FFBLEND* att, COEDGE* coedge, double t, ENTITY*& first, ENTITY*& second,
