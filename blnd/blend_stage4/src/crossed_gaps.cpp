@@ -58,19 +58,28 @@ std::optional<QELvector> offset_beyond_an_end(asked_blend const& asked, EDGE con
   return may_be_met ? std::optional(offset) : std::nullopt;
 }
 
-// Whether a new face there goes on along the straight edge, as far from the line of that as the blend may come.
+// Whether a new face there goes on along the straight edge, as far from the line of that as the blend may come, and has
+// the surface of one beside the edge. That of another blend may run the same way, as on a rim that was chamfered
+// before.
 bool has_run_on_to(asked_blend const& asked, QELposition const& point) {
   curve const& path = asked.path->equation();
   double const t = asked.edge_range.mid_pt(), reach = width_at(asked, t);
+  if (!std::isfinite(reach)) return false;
   QELposition const root = path.eval_position(t);
   QELvector const along = path.eval_position(path.foot_param(point)) - root;
-  return std::isfinite(reach) &&
-         std::ranges::any_of(faces_near(asked.body, {point, point}, reach), [&](FACE const* face) {
-           if (!is_new(face) || !is_new(face->geometry())) return false;
-           QELposition const there = find_cls_ptto_face(point, face) - along;
-           surface_foot const foot = face->geometry()->equation().find_foot(there, NULL_REF, {.params = false});
-           return distance(there, root) < reach && distance(foot.point, there) < QELresfit;
-         });
+  auto const is_new_surface = [](FACE const* face) { return is_new(face) && is_new(face->geometry()); };
+  auto const is_beside_edge = [&](FACE const* face) {
+    return std::ranges::any_of(faces_near(asked.body, {root, root}, reach), [&](FACE const* own) {
+      return is_new_surface(own) && same_surfaces(own->geometry()->equation(), own->sense() == REVERSED,
+                                                  face->geometry()->equation(), face->sense() == REVERSED);
+    });
+  };
+  return std::ranges::any_of(faces_near(asked.body, {point, point}, reach), [&](FACE const* face) {
+    if (!is_new_surface(face)) return false;
+    QELposition const there = find_cls_ptto_face(point, face) - along;
+    surface_foot const foot = face->geometry()->equation().find_foot(there, NULL_REF, {.params = false});
+    return distance(there, root) < reach && distance(foot.point, there) < QELresfit && is_beside_edge(face);
+  });
 }
 
 // Whether the point is straight in front of a new face. The blend has taken away what was there.
