@@ -65,7 +65,11 @@ run_record marked_blends::run_at_once() const {
 }
 
 run_record marked_blends::run_anew() const {
-  return attempt([&] { fix_in_any_way(body, entities, may_reshape, &failed_alike_); });
+  return attempt([&] {
+    // What the other ways have cost says nothing about this one, and differs from size to size.
+    retry_allowance::fresh_start const whole;
+    fix_in_any_way(body, entities, may_reshape, &failed_alike_);
+  });
 }
 
 // Where no corner was kept as it is, there is none that might come out otherwise in the request that lets them change.
