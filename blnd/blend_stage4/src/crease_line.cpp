@@ -10,6 +10,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/numerics/false_position.hpp"
 #include "kernel/splines/bs3_curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
 
 namespace qel {
 
@@ -56,7 +58,7 @@ bool crease_line::trace(QELinterval const& angles) {
     std::optional<place> const found = place_at(angle);
     if (!found) return false;
     angles_.push_back(angle);
-    for (int const side : {0, 1}) images_[side].push_back(on_surface(found->point, found->t[side]));
+    for (int const side : {0, 1}) images_[side].push_back(on_surface(path_.section(found->t[side], 1), found->point));
   }
   return true;
 }
@@ -120,14 +122,21 @@ std::optional<double> crease_line::touching_from(double fold, QELvector const& t
   return bracketed_root(gap, near, gap(near), far, gap(far), QELresmch);
 }
 
-QELpar_pos crease_line::on_surface(QELposition const& point, double t) const {
-  v_bl_contacts const slice = path_.section(t, 1);
+QELpar_pos on_surface(v_bl_contacts const& slice, QELposition const& point) {
   QELvector const left = slice.left_pt() - slice.centre();
   auto const angle_to = [&](QELposition const& other) {
     QELvector const arm = other - slice.centre();
     return std::atan2(triple_product(slice.normal, left, arm), dot(left, arm));
   };
   return {angle_to(point) / angle_to(slice.right_pt()), slice.v};
+}
+
+EDGE* part_along(EDGE* edge, curve const& shape) {
+  QELinterval const range = shape.param_range();
+  QELposition const a = shape.eval_position(range.start_pt()), b = shape.eval_position(range.end_pt());
+  bool const in_order = closest_point_on_edge(edge, a).param < closest_point_on_edge(edge, b).param;
+  sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(in_order ? b : a)));
+  return sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(in_order ? a : b)));
 }
 
 void lay_on(EDGE* edge, intcurve const& shape, std::vector<pcurve_on_coedge> images) {

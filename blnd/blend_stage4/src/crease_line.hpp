@@ -65,7 +65,6 @@ class crease_line {
   std::optional<place> place_at(double angle) const;
   double reach_at(v_bl_contacts const& slice, QELvector const& towards) const;
   std::optional<double> touching_from(double fold, QELvector const& towards) const;
-  QELpar_pos on_surface(QELposition const& point, double t) const;
 
   ball_path path_;
   bend at_;
@@ -79,6 +78,12 @@ class crease_line {
   std::vector<double> angles_;
   std::vector<QELpar_pos> images_[2];
 };
+
+// Where a point of a section lies on the surface.
+QELpar_pos on_surface(v_bl_contacts const& slice, QELposition const& point);
+
+// Splits the edge, and answers the part between the ends of a curve.
+EDGE* part_along(EDGE* edge, curve const& shape);
 
 using pcurve_on_coedge = std::pair<COEDGE*, pcurve>;
 // Gives an edge this shape, and its coedges their parameter curves, which run with the shape.

@@ -107,17 +107,6 @@ ball_path path_of(rb_blend_spl_sur const& blend, QELinterval const& extent) {
   return {blend.radius(), extent, [&blend](double v, int level) { return blend.eval_section(v, level); }};
 }
 
-QELposition start_of(curve const& shape) { return shape.eval_position(shape.param_range().start_pt()); }
-QELposition end_of(curve const& shape) { return shape.eval_position(shape.param_range().end_pt()); }
-
-// The part of the edge between the ends of a curve.
-EDGE* part_along(EDGE* edge, curve const& shape) {
-  QELposition const a = start_of(shape), b = end_of(shape);
-  bool const in_order = closest_point_on_edge(edge, a).param < closest_point_on_edge(edge, b).param;
-  sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(in_order ? b : a)));
-  return sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(in_order ? a : b)));
-}
-
 // The pieces of a ring may be on different turns.
 pcurve image_in(FACE const* piece, crease_line const& line, double middle, double period) {
   QELpar_box extent;

@@ -10,6 +10,7 @@
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
 #include "blnd/blend_stage4/creased_faces.hpp"
+#include "blnd/blend_stage4/joint_creases.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/ridged_faces.hpp"
 #include "blnd/blend_stage4/self_intersections.hpp"
@@ -233,7 +234,10 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   repair_self_intersections(blank, blend_faces);
   loosen_mismatched_edges(blend_faces);
   split_at_ridges(blend_faces);
-  if (tight_turn_stops::forbidden()) split_at_creases(blend_faces);
+  if (tight_turn_stops::forbidden()) {
+    split_at_creases(blend_faces);
+    lay_creases_at_joints(blend_faces);
+  }
   lay_creases_at_tips(blend_faces);
   check_changes_past_spikes(blank, blend_faces);
   if (surfaces_may_have_approximating_curves()) make_approximating_curves(blend_faces, tol);
