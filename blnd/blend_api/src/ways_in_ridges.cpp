@@ -24,15 +24,18 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_fix/resolutions.hpp"
 #include "blnd/blend_stage1_graph/touching_outlines.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/fine_resolution.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/loop_kinds.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace qel {
 
@@ -271,7 +274,16 @@ bool go_round_a_wall(marked_blends const& blends) {
          blends.lie_on_solid();
 }
 
-run_record run_opposed_corners_apart(marked_blends& blends) { return blends.run_by(blend_opposed_corners_apart); }
+run_record run_opposed_corners_apart(marked_blends& blends) {
+  run_record const made = blends.run_by(blend_opposed_corners_apart);
+  if (made.result.ok() || !near_misses_are_told_apart() || !may_resolve_finer() || is_tolerant(blends.body))
+    return made;
+  // Where the fillet has only just passed the far edge of a face, it ends within the resolution of that in one copy,
+  // and clear of it in the other.
+  run_record const made_finely = run_at_resolution(
+      fine_resolution, {blends.body}, [&] { check_outcome(blends.run_by(blend_opposed_corners_apart).result); });
+  return made_finely.result.ok() ? made_finely : made;
+}
 
 // A hole whose rim is to be blended, too, is in the way of the other blends, and they leave no room for its own.
 bool go_round_holes(marked_blends const& blends) {
