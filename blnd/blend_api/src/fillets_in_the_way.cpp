@@ -99,7 +99,8 @@ class fillet_search {
         may_roll_on_(sizes == fillet_sizes::any),
         largest_(sizes == fillet_sizes::any ? 1.0 / QELresnor : *size_of(find_ffblend_attrib(edge))),
         path_(edge->geometry()->equation()),
-        range_(edge->curve_range()) {}
+        range_(edge->curve_range()),
+        far_edges_{find_far_edge(left_side), find_far_edge(right_side)} {}
 
   std::vector<QELinterval> stretches() const {
     std::vector<QELinterval> found;
@@ -157,7 +158,36 @@ class fillet_search {
 
   std::optional<QELposition> contact_at(double t, blend_side side) const {
     std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge_, t);
-    return contacts ? std::optional((*contacts)[side]) : std::nullopt;
+    if (!contacts) return std::nullopt;
+    QELposition const& contact = (*contacts)[side];
+    EDGE* const far = far_edges_[opposite(side)];
+    return far ? contact_beside(far, contact, path_.eval_position(t), side) : contact;
+  }
+
+  // The straight edge that ends a flat face before the ball would come to touch that, and on which it rests instead; or
+  // null.
+  EDGE* find_far_edge(blend_side side) const {
+    if (!is_ATTRIB_CONST_ROUND(find_ffblend_attrib(edge_)) || !is_linear_edge(edge_)) return nullptr;
+    if (!is_PLANE(face_on(left_side)->geometry()) || !is_PLANE(face_on(right_side)->geometry())) return nullptr;
+    std::optional<left_and_right<QELposition>> const contacts = contacts_of_blend(edge_, range_.mid_pt());
+    if (!contacts || point_in_face((*contacts)[side], face_on(side)) != point_outside_face) return nullptr;
+    EDGE* const nearest = std::ranges::min(edges_of(face_on(side)), {}, [&](EDGE const* bound) {
+      return closest_point_on_edge(bound, (*contacts)[side]).distance;
+    });
+    bool const runs_along = nearest != edge_ && is_linear_edge(nearest) &&
+                            biparallel(edge_mid_dir(nearest), edge_mid_dir(edge_), QELresnor);
+    return runs_along ? nearest : nullptr;
+  }
+
+  // Where a ball that rests on that edge touches the flat face on the other side.
+  QELposition contact_beside(EDGE const* far, QELposition const& contact, QELposition const& root,
+                             blend_side side) const {
+    double const radius = *size_of(find_ffblend_attrib(edge_));
+    QELunit_vector const outwards = sg_get_face_normal(face_on(side), contact), along = edge_mid_dir(far);
+    QELposition const start = far->start_pos(), rest = start + dot(root - start, along) * along;
+    double const depth = dot(contact - rest, outwards), above = radius - std::fabs(depth);
+    return rest + depth * outwards +
+           std::sqrt(std::max(0.0, radius * radius - above * above)) * normalise(contact - root);
   }
 
   // Where the blend reaches beyond the smooth edge of a fillet.
@@ -243,8 +273,8 @@ class fillet_search {
     return found;
   }
 
-  // Most often the face ends in line with the sections, and just there they have to lie; otherwise where the contact is
-  // on the face beyond doubt.
+  // Most often the face ends in line with the sections, and just there they have to lie. So they do at a chamfered
+  // foot, as no ball leaves its face over that; otherwise where the contact is on the face beyond doubt.
   double settled_end(double t, blend_side side, double direction) const {
     std::optional<QELposition> const contact = contact_at(t, side);
     if (!contact) return t;
@@ -253,6 +283,7 @@ class fillet_search {
         double const exact = path_.foot_param(end->position(), t);
         if (same_point(path_.eval_position(exact), path_.eval_position(t), 2.0 * QELresabs)) return exact;
       }
+      if (!bl_edge_mid_smooth(coedge->edge()) && may_be_chamfered_foot(coedge->edge())) return t;
     }
     double const settled = t + direction * clear * QELresabs / path_.eval_deriv_len(t);
     return is_ring() ? settled : range_.clamp(settled);
@@ -274,6 +305,7 @@ class fillet_search {
   double largest_;    // The radius of a fillet is less.
   curve const& path_;
   QELinterval range_;
+  left_and_right<EDGE*> far_edges_;
 };
 
 void split_edge_at(QELposition const& place, ENTITY_LIST& pieces) {

@@ -79,7 +79,7 @@ bool only_grazes(blend_int const* contact) {
   auto const* const on_face = as_face_contact(contact);
   if (!on_face || in_or_on(contact->global_before()) || in_or_on(contact->global_after())) return false;
   face_face_int const& touch = on_face->ffi();
-  return touch.inside_edge() || (touch.at_vertex() && touch.tang != tang_cross && ends_convex_round(contact));
+  return touch.inside_edge() || (touch.at_vertex() && ends_convex_round(contact));
 }
 
 bool touches_support(blend_int const* contact) {
