@@ -1,9 +1,12 @@
 #include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
 
+#include <algorithm>
+#include <array>
 #include <limits>
 #include <numbers>
 #include <optional>
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -12,6 +15,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -115,6 +119,18 @@ bool lies_beyond_springs(ATT_BL_ENT const& blend, QELposition const& point) {
   return dot(point - from, middle) < -QELresabs * middle.len();
 }
 
+// The same for the round of an edge: on the half of the ball that is turned away from both contacts.
+bool lies_behind_ball(ffblend_geom const& round, QELposition const& point) {
+  if (!round.spine.is_curve() || !round.left_spring.is_curve() || !round.right_spring.is_curve()) return false;
+  auto const foot_on = [](point_cur const& path, QELposition const& from) {
+    return path.cur()->eval_position(path.cur()->foot_param(from));
+  };
+  QELposition const centre = foot_on(round.spine, point);
+  QELvector const middle =
+      (foot_on(round.left_spring, centre) - centre) + (foot_on(round.right_spring, centre) - centre);
+  return dot(point - centre, middle) < -QELresabs * middle.len();
+}
+
 bool touches_face(ATT_CAP_INFO const* record, FACE const* face) {
   if (record->face() == face) return true;
   face_face_int const* const crossing = record->start_ffi();
@@ -214,13 +230,17 @@ double coedge_param_cross_degen(COEDGE const* coedge, double t) {
 
 bool cap_runs_past_springs(EDGE const* edge, FACE const* blend) {
   ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(blend);
-  auto const* const ball = marker ? entity_cast<ATT_BL_ENT>(marker->imp_blend()) : nullptr;
-  if (!ball || !ball->geometry() || ball->geometry()->sf().parametric()) return false;
-  for (int i = 0; i <= bounds_intervals; ++i) {
-    double const t = edge->param_range().interpolate(static_cast<double>(i) / bounds_intervals);
-    if (lies_beyond_springs(*ball, edge_param_pos(edge, t))) return true;
+  if (!marker || blend->geometry()->equation().parametric()) return false;
+  std::array<QELposition, bounds_intervals + 1> points;
+  for (int i = 0; i <= bounds_intervals; ++i)
+    points[i] = edge_param_pos(edge, edge->param_range().interpolate(static_cast<double>(i) / bounds_intervals));
+  if (auto const* const ball = entity_cast<ATT_BL_ENT>(marker->imp_blend())) {
+    return ball->geometry() && !ball->geometry()->sf().parametric() &&
+           std::ranges::any_of(points, [&](QELposition const& point) { return lies_beyond_springs(*ball, point); });
   }
-  return false;
+  // The cap of an edge's round may lead past a spring for a while, as where that runs out over the next edge.
+  ffblend_geom const* const geom = is_chamfer(marker->imp_blend()) ? nullptr : marker->ffbl_geom();
+  return geom && std::ranges::all_of(points, [&](QELposition const& point) { return lies_behind_ball(*geom, point); });
 }
 
 bool cap_out_of_bounds(EDGE const* edge, FACE const* face1, FACE const* face2, cap_open_faces const* open_faces) {
