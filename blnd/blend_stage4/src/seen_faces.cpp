@@ -105,8 +105,9 @@ bool cuts_into_a_support(asked_blend const& asked, asked_section const& at, roll
     double const height = dot(centre - foot.point, foot.normal);
     if (height > radius - tolerance) return false;
     QELunit_vector const outwards = normalise(perpendicular_part(at.across[side], foot.normal));
+    // One that rests on the far border of the support touches it just where it would come through.
     double const half_chord = std::sqrt(std::max(0.0, radius * radius - height * height));
-    return is_on_support(asked, side, foot.point - half_chord * outwards, tolerance);
+    return is_on_support(asked, side, foot.point - (half_chord - 2.0 * tolerance) * outwards, tolerance);
   });
 }
 
