@@ -1,6 +1,8 @@
 // Small questions about the edges and vertices round a blend.
 #pragma once
 
+#include <numbers>
+
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -8,6 +10,10 @@
 #include "kernel/topology/edge_convexity.hpp"
 
 namespace qel {
+
+// Walls that bend by less than this where they are joined may stand for tangent ones, as at an arc of radius 1 whose
+// coordinates have two decimals.
+inline constexpr double most_bend_of_joint = 2.0 * std::numbers::pi / 180.0;
 
 // Whether the faces are tangent there.
 bool bl_edge_param_smooth(EDGE* edge, double t, opt_ref<bl_ed_convexity> convexity = NULL_REF);

@@ -577,6 +577,10 @@ inline bool chamfers_turn_evenly_into_corners() { return version_at_least(17, 0,
 // A variable blend with a flat section counts as a chamfer, and has an exact surface where there is one.
 inline bool flat_variable_blends_are_chamfers() { return version_at_least(14, 0, 0); }
 
+// Along a straight edge, a chamfer is made also where the lines square to its faces meet beyond the axis of a cylinder.
+// Before, it was refused.
+inline bool chamfers_may_pass_the_axis_beside_them() { return version_at_least(17, 0, 0); }
+
 // A chamfer that is wider than the mitred round of the far edge, on which narrower ones end, is refused unless it
 // passes that all along its edge. Before, it was made if it did so at both ends, and was measured otherwise than those.
 inline bool wide_chamfers_pass_the_whole_round() { return version_at_least(17, 0, 0); }

@@ -524,9 +524,7 @@ class tangent_walls {
 
 // The normals at the two sides of the chamfer must meet, and before the axis of either wall.
 bool has_no_place_for_chamfer(EDGE const* joint, double size, double partner_size) {
-  // As at an arc of radius 1 whose coordinates have two decimals.
-  constexpr double most_bend = 2.0 * QEL_PI / 180.0;
-  if (!joint->geometry() || !is_manifold(joint->coedge()) || angle_across(joint) > most_bend) return false;
+  if (!joint->geometry() || !is_manifold(joint->coedge()) || angle_across(joint) > most_bend_of_joint) return false;
   COEDGE const* const coedge = joint->coedge();
   double const inwards = blend_edge_convexity(joint) == concave_edge_class ? -1.0 : 1.0;
   double const bend = inwards * coedge_mid_cross(coedge), partner_bend = inwards * coedge_mid_cross(coedge->partner());

@@ -8,12 +8,15 @@
 #include "blnd/blend_stage1_geom/src/spine_from_offsets.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -56,6 +59,11 @@ point_cur spine_along(surf_surf_int& branch, EDGE const* edge, QELposition const
   return spine_within(branch, edge, root, region);
 }
 
+// A place for the spine on the far side of the chamfer from its edge. It need not be where the normals meet.
+QELposition past_chamfer(QELposition const& root, QELposition const& left, QELposition const& right) {
+  return interpolate(1.1, root, interpolate(0.5, left, right));
+}
+
 // Where the faces turn about the axis of a circular edge, so does the chamfer. The normals at its sides may then meet
 // beyond that axis, where no offset face comes. Null where a side lies there itself.
 ffblend_geom_ptr turned_with_its_edge(ATTRIB_CONST_CHAMFER& chamfer, left_and_right<QELposition> const& sides,
@@ -70,9 +78,7 @@ ffblend_geom_ptr turned_with_its_edge(ATTRIB_CONST_CHAMFER& chamfer, left_and_ri
     QELposition const centre = rim.centre + dot(point - rim.centre, axis) * axis;
     return ellipse(centre, axis, point - centre);
   };
-  // On the far side of the chamfer from its edge. It need not be where the normals meet.
-  constexpr double past_chamfer = 1.1;
-  QELposition const centre = interpolate(past_chamfer, section.root_point, interpolate(0.5, sides.left, sides.right));
+  QELposition const centre = past_chamfer(section.root_point, sides.left, sides.right);
   for (QELposition const& point : {sides.left, sides.right, centre}) {
     if (dot(point - rim.centre, normalise(out)) < QELresfit) return nullptr;
   }
@@ -85,6 +91,43 @@ ffblend_geom_ptr turned_with_its_edge(ATTRIB_CONST_CHAMFER& chamfer, left_and_ri
   ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
   geom->spine = along(spine);
   for (blend_side const side : {left_side, right_side}) geom->spring(side) = along(ring_through(sides[side]));
+  return geom;
+}
+
+// Whether it looks the same all along the line.
+bool runs_along(surface const& support, QELunit_vector const& line) {
+  if (is_plane(&support)) return std::abs(dot(as<plane>(support).normal, line)) < QELresnor;
+  return is_cylinder(&support) && biparallel(as<cone>(support).base.normal, line);
+}
+
+// Beside a straight edge, too, the normals at the sides may meet beyond the axis of a cylinder. The chamfer is as plain
+// there as elsewhere. Null where it would not leave the faces on the side of the edge, where these hardly bend, so that
+// they may yet be made tangent, and where it has come to a face further on, such as an older round.
+ffblend_geom_ptr moved_along_its_edge(ATTRIB_CONST_CHAMFER& chamfer, left_and_right<chamfer_point> const& sides,
+                                      turned_box const& region) {
+  EDGE const* const edge = chamfer.blended_edge();
+  if (!edge || !is_STRAIGHT(edge->geometry())) return nullptr;
+  if (!edge->coedge(chamfer.left_face()) || !edge->coedge(chamfer.right_face())) return nullptr;
+  COEDGE const* const coedge = edge->coedge();
+  if (angle_between(coedge_mid_norm(coedge), coedge_mid_norm(coedge->partner())) <= most_bend_of_joint) return nullptr;
+  plane const section = chamfer.def_plane();
+  QELvector const across = sides.right.position - sides.left.position;
+  double const inwards = chamfer.convex() ? -1.0 : 1.0;
+  if (inwards * dot(across, sides.left.normal) < QELresabs || inwards * dot(across, sides.right.normal) > -QELresabs)
+    return nullptr;
+
+  auto const along = [&](QELposition const& point) {
+    straight line(point, section.normal);
+    QELinterval const range = stretch_in_region(line, region, point);
+    line.limit(range);
+    return point_cur(line, range);
+  };
+  ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
+  geom->spine = along(past_chamfer(section.root_point, sides.left.position, sides.right.position));
+  for (blend_side const side : {left_side, right_side}) {
+    if (!runs_along(*chamfer_support_surface(chamfer, side), section.normal)) return nullptr;
+    geom->spring(side) = along(sides[side].position);
+  }
   return geom;
 }
 
@@ -129,11 +172,14 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
   plane section = def_plane();
   if (on_face && lop()) section = section_on_new_edge(section, *left, *right, region.value_or(QELbox::everywhere()));
 
-  auto const contact = [&](blend_side side) {
+  auto const find_contact = [&](blend_side side, chamfer_point& found) {
     FACE* face = side_face(side);
+    return iterate_to_chamfer_point(face, side == left_side ? left : right, section.root_point, section.normal,
+                                    side == left_side ? left_range_ : right_range_, side, found, false);
+  };
+  auto const contact = [&](blend_side side) {
     chamfer_point found;
-    iterate_to_chamfer_point(face, side == left_side ? left : right, section.root_point, section.normal,
-                             side == left_side ? left_range_ : right_range_, side, found, false);
+    find_contact(side, found);
     return found;
   };
   chamfer_offsets offsets{left_offset_, right_offset_};
@@ -148,21 +194,24 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
                                        : region_along_edge(*this, open_at_start, open_at_end, start, end);
   QEL_TRACE_ITEMS(blending_module_header, 20, "\nWorking box is\n\t", working.hull());
 
-  auto const turned_or_raise = [&](int error) {
-    ffblend_geom_ptr turned =
-        turned_with_its_edge(*this, {contact(left_side).position, contact(right_side).position}, working);
-    if (!turned) bl_sys_error(error, owner());
-    return turned;
+  auto const swept_or_raise = [&](int error) {
+    left_and_right<chamfer_point> sides;
+    bool const on_left = find_contact(left_side, sides.left), on_right = find_contact(right_side, sides.right);
+    ffblend_geom_ptr swept = turned_with_its_edge(*this, {sides.left.position, sides.right.position}, working);
+    if (!swept && on_left && on_right && chamfers_may_pass_the_axis_beside_them())
+      swept = moved_along_its_edge(*this, sides, working);
+    if (!swept) bl_sys_error(error, owner());
+    return swept;
   };
   point_cur_surf const left_moved = offset_surface(*left, offsets.left),
                        right_moved = offset_surface(*right, offsets.right);
   for (point_cur_surf const* moved : {&left_moved, &right_moved}) {
-    if (moved->kind() == pcs_unset || moved->is_point()) return turned_or_raise(BL_BLEND_TOO_BIG);
+    if (moved->kind() == pcs_unset || moved->is_point()) return swept_or_raise(BL_BLEND_TOO_BIG);
   }
   chamfer_point const on_left = contact(left_side);
   QELposition const centre = on_left.position + offsets.left * on_left.normal;
   std::optional<point_cur> const meeting = meeting_of(left_moved, right_moved, section, centre, working, owner());
-  if (!meeting) return turned_or_raise(BL_CHAMF_ERR);
+  if (!meeting) return swept_or_raise(BL_CHAMF_ERR);
   if (meets_on_the_wrong_side(*left, *right, left_range_, *meeting, section.root_point) ||
       meets_on_the_wrong_side(*right, *left, right_range_, *meeting, section.root_point)) {
     bl_sys_error(BL_BLEND_TOO_BIG, owner());
